@@ -19,7 +19,8 @@ class TVkMetaData;
 class TVkRecordSet;
 struct TVkRecordObjects;
 
-// The session was lost and is open again. With AllowRetry, what was asked of it may be repeated.
+// The session was lost and is open again. With AllowRetry, what was asked of it may be repeated. It never says so of a part of a
+// transaction: the other parts are lost.
 class EFailOver : public Exception {
 public:
     explicit EFailOver(bool allowRetry) : Exception(""), AllowRetry(allowRetry) {}
@@ -31,7 +32,7 @@ struct ErrorReaction {
     int Attempt = 0;          // how often reconnecting has failed
     bool Retry = false;       // connect again
     bool FailOver = false;    // then tell the caller so, by EFailOver
-    bool AllowRetry = false;  // what EFailOver::AllowRetry says
+    bool AllowRetry = false;  // what EFailOver::AllowRetry says, unless a transaction was open
 };
 
 // A connection to a database server. The provider, a subclass for one kind of server, has the settings and opens the session.
@@ -87,8 +88,9 @@ public:
     std::function<void()> OnConnectionLost;  // OnError gave up reconnecting
 
     // Reconnects if OnError wants that. Returns for the caller to raise the failure, or raises EFailOver.
-    void DoError(const std::exception& failure);
-    bool IsHandlingError() const { return inProcessError_; }  // one of the three above is running
+    void DoError(const std::exception& failure) { DoError(failure, !GetInternalTransaction().GetInTransaction()); }
+    void DoError(const std::exception& failure, bool isWhole);  // isWhole: no transaction was open when the failed work began
+    bool IsHandlingError() const { return inProcessError_; }    // one of the three above is running
 
 protected:
     TVkConnection(const TDBTypeInfos& types, const TVkRecordObjects* objects) : MapRules(types), objects_(objects) {}

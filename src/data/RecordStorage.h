@@ -38,6 +38,9 @@ struct Cell {
     bool IsShared : 1;     // owns a share of the object, or of the text: RecordStorage copies and releases such cells
     bool IsChanged : 1;    // the program has put the value, or null
     bool IsDecrypted : 1;  // the server holds the value encrypted
+    // Of a time that is shown in another zone than its own: that one, in minutes, where UtcZone is UTC. Otherwise 0.
+    std::uint16_t OwnZone : 11;
+    static constexpr int UtcZone = 1024;
 
     std::string_view Text() const { return {Bytes, Length}; }
     void SetNull() { *this = Cell{{.Integer = 0}, 0, CellKind::None, true}; }
@@ -54,7 +57,7 @@ static_assert(sizeof(Cell) == 16);
 // Whether two cells of a field hold the same value, also when the text has another place by now.
 inline bool IsSame(const Cell& a, const Cell& b) {
     if (a.IsNull || b.IsNull) return a.IsNull && b.IsNull;
-    if (a.Kind != b.Kind || a.Length != b.Length) return false;
+    if (a.Kind != b.Kind || a.Length != b.Length || a.OwnZone != b.OwnZone) return false;
     return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer;
 }
 

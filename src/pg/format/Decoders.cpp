@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <cstdlib>
 #include <functional>
 #include <limits>
 #include <optional>
@@ -316,17 +317,19 @@ TimeOfDay TextTime(std::string_view value, const DecodeContext& context) {
     return {parsed.Ticks, parsed.ZoneSeconds};
 }
 
-// The same moment in the zone that values are shown in. 24:00 keeps its own, since it has no other name there.
+// The same moment in the zone that values are shown in. Some keep their own: 24:00 has no other name there, and a cell has room
+// for whole minutes.
 TimeOfDay ShownTime(TimeOfDay time, const DecodeContext& context) {
-    if (!time.Zone || time.Ticks == PgDayTicks) return time;
-    const std::int64_t shift = std::int64_t{context.Settings.ShownZoneOffset} - *time.Zone;
-    const std::int64_t ticks = (time.Ticks + shift * 1'000'000) % PgDayTicks;
-    return {ticks < 0 ? ticks + PgDayTicks : ticks, context.Settings.ShownZoneOffset};
+    const auto zone = time.Zone.value_or(0);
+    const bool hasRoom = zone % 60 == 0 && std::abs(zone / 60) < Cell::UtcZone;
+    if (!time.Zone || time.Ticks == PgDayTicks || !hasRoom) return time;
+    return {ShiftTimeOfDay(time.Ticks, context.Settings.ShownZoneOffset - zone), context.Settings.ShownZoneOffset};
 }
 
 void StoreTime(TimeOfDay time, Cell& cell, const DecodeContext& context) {
     const auto shown = ShownTime(time, context);
     cell.SetInteger(shown.Ticks, static_cast<std::uint32_t>(shown.Zone.value_or(0)));
+    if (time.Zone != shown.Zone) cell.OwnZone = static_cast<std::uint16_t>(Cell::UtcZone + *time.Zone / 60);
 }
 void StoreTimeNumber(TimeOfDay time, Cell& cell, const DecodeContext& context) {
     cell.SetNumber(static_cast<double>(ShownTime(time, context).Ticks) / static_cast<double>(PgDayTicks));
@@ -390,8 +393,8 @@ template <bool Zoned> void StoreDateTime(std::int64_t ticks, Cell& cell, const D
     cell.SetNumber(DayCount(days, static_cast<double>(timeOfDay) / static_cast<double>(PgDayTicks)));
 }
 void StoreTimeAsTimeStamp(TimeOfDay time, Cell& cell, const DecodeContext& context) {
-    const auto shown = ShownTime(time, context);
-    cell.SetInteger(PackTicks(shown.Ticks), static_cast<std::uint32_t>(shown.Zone.value_or(0)));
+    StoreTime(time, cell, context);
+    cell.Integer = PackTicks(cell.Integer);
 }
 
 std::string_view IntervalWire(const TPgInterval& interval, const DecodeContext& context) {

@@ -385,8 +385,11 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
             return true;
         case PgBuiltInType::BinaryUnlessText:
             return !value.IsText();  // the server reads more texts than the driver
-        case PgBuiltInType::BinaryObjects:
-            return typeOid == oidNumeric ? ObjectOf<TPgNumeric>(value) != nullptr : ObjectOf<TPgInterval>(value) != nullptr;
+        case PgBuiltInType::BinaryObjects: {
+            const auto* interval = ObjectOf<TPgInterval>(value);
+            // Servers that know no infinity would take its bytes for 178956970 years.
+            return typeOid == oidNumeric ? ObjectOf<TPgNumeric>(value) != nullptr : interval && !interval->IsInfinite();
+        }
         default:
             return false;
     }

@@ -118,7 +118,7 @@ std::uint16_t SubTypeFor(const TPgSQLFieldDesc& field, TDataType wanted, TDataTy
             return IsZoned(field) ? dtPgTimeStampTZ : dtPgTimeStamp;
         case dtPgTime:
         case dtPgTimeStamp:
-            if (!IsMoment(field.DataType)) return ruleType;
+            if (!IsMoment(field.DataType) && field.SubDataType != dtPgInterval) return ruleType;
             return IsZoned(field) ? field.SubDataType : std::uint16_t{wanted};
         default:
             return wanted;
@@ -338,8 +338,13 @@ MappedColumn::Source MappedColumn::SourceOf(const Cell& cell, const TPgSQLFieldD
     Source source{TypeForConverters(side), cell};
     if (source.Type == dtMemo) source.Value.SetSlice(TextOf(cell, side));
     if (IsMoney(cell, side.DataType)) {
-        if (!IsFloatEnough(cell)) return {dtPgNumeric, cell};
+        if (FamilyOf(shown_.DataType) == PgFamily::Decimal || !IsFloatEnough(cell)) return {dtPgNumeric, cell};
         source.Value.SetNumber(MoneyToFloat(cell));
+    } else if (source.Type == dtFloat && shown_.DataType == dtFMTBCD) {
+        const auto decimal = New<TPgNumeric>(FloatToText(cell.Number, 0));  // with all digits
+        if (!decimal->FindExactBCD()) return source;
+        ValueToCell(decimal, dtPgNumeric, oidNumeric, source.Value, {{}, *memory_});
+        source.Type = dtPgNumeric;
     } else if (source.Type != dtPgNumeric && ShowsNumeric(side)) {
         if (const auto status = Convert({dtPgNumeric, cell}, source.Type); status != csSuccess) Fail(status, cell, side);
         source.Value = value_;
@@ -448,7 +453,7 @@ Ref<TCustomPgTimeStamp> MappedColumn::MomentOf(const Cell& cell, const TPgSQLFie
     if (auto moment = CellToMoment(cell, side.DataType, side.SubDataType)) {
         if (!isCast_ && IsZoned(side) && !moment->HasTimeZone) {
             moment->HasTimeZone = true;
-            moment->TimeZoneOffset = HoldsTime(side) ? static_cast<std::int32_t>(cell.Length) : shownZoneOffset_;
+            moment->TimeZoneOffset = shownZoneOffset_;
         }
         return moment;
     }
@@ -459,7 +464,7 @@ Ref<TCustomPgTimeStamp> MappedColumn::MomentOf(const Cell& cell, const TPgSQLFie
         const auto text = TextOf(cell, side);
         const auto parsed = ParseMoment({.Format = rule_.Format}, text);
         if (parsed.Status == csSuccess && (timeOnly ? parsed.HasTime : parsed.HasDate)) {
-            return timeOnly ? NewTime(EncodePgTime(parsed.Fields)) : NewMoment(parsed.Fields);
+            return parsed.HasDate ? NewMoment(parsed.Fields) : NewTime(EncodePgTime(parsed.Fields));
         }
         status = csInvalidDateTimeValue;
         if (IsZoned(shown_) && rule_.Format.empty()) {
@@ -598,10 +603,11 @@ void MappedColumn::ReadMoment(const Cell& cell) {
 // What a text says; with errors ignored, a zero, or null where there is none.
 Ref<TVkSharedObject> MappedColumn::ObjectOf(std::string_view text, TDataType type) const {
     try {
-        return TextToObject(text, type);
+        if (!Trim(text).empty()) return TextToObject(text, type);
     } catch (const Exception&) {
-        if (!IgnoresAll()) Fail(InvalidStatusFor(type), text);
+        // It is no value of the type.
     }
+    if (!IgnoresAll()) Fail(InvalidStatusFor(type), text);
     auto zero = NewValueObject(type);
     zero->SetIsNull(HasParts(FamilyOf(type)));
     return zero;
@@ -613,7 +619,8 @@ void MappedColumn::ReadObject(const Cell& cell) {
     const auto wanted = shown_.DataType, own = TDataType{column_->SubDataType};
     const bool isOtherShape = FamilyOf(own) == PgFamily::Shape && FamilyOf(wanted) == PgFamily::Shape && own != wanted;
     const bool isNumber = IsNumberType(column_->TypeOID) || own == dtCurrency || HoldsBits(*column_);
-    if (isOtherShape || (isNumber && wanted == dtPgInterval)) Fail(csInvalidDataMapping, cell, *column_);
+    const bool isDate = IsMoment(column_->DataType) && !HoldsTime(*column_);  // infinity, too
+    if (isOtherShape || ((isNumber || isDate) && wanted == dtPgInterval)) Fail(csInvalidDataMapping, cell, *column_);
     const auto text = TextOf(cell, *column_);
     const auto end = text.find_last_not_of('\0') + 1;  // bytes of a fixed size are filled up with zeros
     const auto object = ObjectOf(text.substr(0, end), wanted);
@@ -627,6 +634,9 @@ Variant MappedColumn::Write(const Cell& shown) {
     memory_->Clear();
     const auto wanted = shown_.DataType, to = TypeForConverters(*column_);
     const auto family = FamilyOf(column_->DataType);
+    if (wanted == dtGuid && !IgnoresAll()) {  // such a field takes any text
+        if (const auto status = Convert({dtMemo, shown}, dtGuid); status != csSuccess) Fail(status, shown, shown_);
+    }
     if (IsMoment(column_->DataType)) return WriteMoment(shown);
     // These fields take any number, and those any text.
     const bool isExact = to == dtCurrency && FamilyOf(wanted) == PgFamily::Decimal;
@@ -652,9 +662,9 @@ Variant MappedColumn::WriteText(const Cell& shown) {
     auto text = TextOf(shown, shown_);
     if (HoldsBits(*column_) && shown_.DataType == dtBoolean) text = shown.Integer != 0 ? "1" : "0";
     const auto length = static_cast<std::size_t>(DecodeTypeModifier(column_->TypeOID, column_->TypeModifier).Length);
-    constexpr std::size_t bareGuid = GuidTextSize - 2;
-    if (shown_.DataType == dtGuid && length == bareGuid) text = text.substr(1, bareGuid);  // there is no room for its braces
-    if (length == 0 || CountCharacters(text) <= length) return text;
+    const auto fits = [&] { return length == 0 || CountCharacters(text) <= length; };
+    if (shown_.DataType == dtGuid && text.starts_with('{') && !fits()) text = text.substr(1, text.size() - 2);  // without braces
+    if (fits()) return text;
     if (!IgnoresAll()) Fail(IsText(shown_.DataType) ? csStringTruncated : csValueOverflow, text);
     return CutToCharacters(text, length);
 }

@@ -113,11 +113,12 @@ Ref<TVkSharedObject> NewDate(const Cell& cell) {
     return value;
 }
 
-Ref<TVkSharedObject> NewTime(const Cell& cell, bool hasTimeZone) {
+Ref<TCustomPgTimeStamp> NewTime(std::int64_t ticks, const Cell& cell, bool hasTimeZone) {
     auto value = New<TPgTime>();
-    value->SetTo(0, cell.Integer);
+    value->SetTo(0, ticks);
     value->HasTimeZone = hasTimeZone;
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
+    if (cell.OwnZone != 0) value->SetOwnZone((cell.OwnZone - Cell::UtcZone) * 60);
     return value;
 }
 
@@ -158,7 +159,7 @@ Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_
         case dtPgDate:
             return NewDate(cell);
         case dtPgTime:
-            return NewTime(cell, subType == dtPgTimeTZ);
+            return NewTime(cell.Integer, cell, subType == dtPgTimeTZ);
         case dtPgTimeStamp:
             return NewTimeStamp(cell, subType == dtPgTimeStampTZ);
         default:
@@ -181,11 +182,14 @@ Ref<TCustomPgTimeStamp> NewMoment(double count) {
     return moment;
 }
 
-Ref<TCustomPgTimeStamp> NewMoment(const TSQLTimeStamp& stamp, bool isTime) {
-    const auto fields = FieldsOf(stamp);
-    const bool isDayEnd = isTime && fields.Day == 2;  // times are on the first day of 2000
-    const auto moment = isTime ? Ref<TCustomPgTimeStamp>(New<TPgTime>()) : New<TPgTimeStamp>();
-    moment->SetTo(isTime ? 0 : EncodePgDate(fields), isDayEnd ? PgDayTicks : EncodePgTime(fields));
+Ref<TCustomPgTimeStamp> NewMoment(const Cell& cell, std::uint16_t subType) {
+    const auto fields = FieldsOf(UnpackTimeStamp(cell.Integer));
+    if (subType == dtPgTime || subType == dtPgTimeTZ) {
+        const bool isDayEnd = fields.Day == 2;  // times are on the first day of 2000
+        return NewTime(isDayEnd ? PgDayTicks : EncodePgTime(fields), cell, subType == dtPgTimeTZ);
+    }
+    auto moment = New<TPgTimeStamp>();
+    moment->SetTo(EncodePgDate(fields), EncodePgTime(fields));
     return moment;
 }
 
@@ -210,7 +214,7 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
         ticks.SetInteger(UnpackFarTicks(cell.Integer));
         return NewTimeStamp(ticks, false).As<TCustomPgTimeStamp>();
     } else {
-        moment = NewMoment(UnpackTimeStamp(cell.Integer), subType == dtPgTime || subType == dtPgTimeTZ);
+        moment = NewMoment(cell, subType);
     }
     if (type == dtSQLTimeStampOffset) {
         moment->HasTimeZone = true;

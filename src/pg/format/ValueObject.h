@@ -24,7 +24,7 @@ inline bool IsZoned(const TFieldDesc& field) { return field.SubDataType == dtPgT
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType);
 
 // The date or time of a cell of any type that has one, infinite and far ones included; nullptr for other types. Of the common
-// types only dtSQLTimeStampOffset tells a zone.
+// types only dtSQLTimeStampOffset tells a zone, and dtSQLTimeStamp that of a timetz.
 Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint16_t subType);
 
 // The reverse. Only dtDate, dtDateTime and the server's types hold an infinite one.

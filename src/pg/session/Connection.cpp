@@ -192,9 +192,9 @@ void TPgSQLConnection::CancelQuery() {
     }
 }
 
-void TPgSQLConnection::ProcessPgError(const EPgError& error) {
+void TPgSQLConnection::ProcessPgError(const EPgError& error, bool isWhole) {
     const EPgError raised = error;  // the handler may do anything with the connection
-    if (!tellsErrors_) DoError(raised);
+    if (!tellsErrors_) DoError(raised, isWhole);
     throw raised;
 }
 

@@ -111,7 +111,8 @@ public:
     const TPgSQLTransaction& GetInternalTransaction() const override { return transaction_; }
 
     // Lets the error handler reconnect, then raises the failure; or raises EFailOver.
-    [[noreturn]] void ProcessPgError(const EPgError& error);
+    [[noreturn]] void ProcessPgError(const EPgError& error) { ProcessPgError(error, !HasOpenWork()); }
+    [[noreturn]] void ProcessPgError(const EPgError& error, bool isWhole);  // as DoError has it
     // Runs what asks the server, and does that with its failure. Where such calls are made within each other, the handler hears
     // of a failure once, when the outermost one has ended.
     template <class Action> auto TellErrors(Action&& action);
@@ -132,6 +133,8 @@ public:
 private:
     void CheckSession();  // raises when it is lost
     Deadline GetPatience() const;
+    // Of a session that its owner has left, nobody knows.
+    bool HasOpenWork() const { return login_ != session_->Logins || transaction_.HasWork(); }
     void EndOthers();
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
 
@@ -163,12 +166,13 @@ private:
 template <class Action> auto TPgSQLConnection::TellErrors(Action&& action) {
     if (!OnError || tellsErrors_) return action();
     const auto plan = GetLoginPlan();
+    const bool isWhole = !HasOpenWork();  // afterwards it may look as if no transaction had been lost
     try {
         const FlagWhile tellsErrors(tellsErrors_);
         return action();
     } catch (const EPgError& error) {
         if (GetLoginPlan() != plan) throw;  // the program has left that session meanwhile
-        ProcessPgError(error);
+        ProcessPgError(error, isWhole);
     }
 }
 

@@ -38,6 +38,11 @@ char TPgSQLTransaction::ServerStatus() const { return connection_.GetConnected()
 
 bool TPgSQLTransaction::GetInTransaction() const { return !waitingBegin_.empty() || ServerStatus() != 'I'; }
 
+bool TPgSQLTransaction::HasWork() const {
+    const bool beginsAgain = !connection_.AutoCommit && !session_->Protocol.IsBroken();
+    return ServerStatus() != 'I' || (!waitingBegin_.empty() && !beginsAgain);
+}
+
 std::string TPgSQLTransaction::GetBeginSQL() const {
     std::string sql("BEGIN");
     if (IsolationLevel) sql.append(" ISOLATION LEVEL ").append(GetLevelName(*IsolationLevel));

@@ -21,6 +21,9 @@ public:
     // True also when BEGIN still waits, and when the session was lost before the end of its transaction.
     bool GetInTransaction() const override;
 
+    // Whether a new session would lack something of the transaction: a statement that ran in it, or BEGIN itself.
+    bool HasWork() const;
+
     void StartTransaction() override;
     // BEGIN travels with the next statement. Does nothing when a transaction is open.
     void StartWithNextRequest();

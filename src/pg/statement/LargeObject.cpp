@@ -86,6 +86,7 @@ void TPgSQLLargeObject::CloseObject() {
     try {
         if (IsOpen()) Ask(*connection_, [this](auto& api) { api.LOClose(descriptor_); });
     } catch (const EPgError&) {
+        if (!fate_->IsOpen) throw;  // the session is lost, and nothing may go on in the next one
         // The transaction has failed, and the server closes the object with it.
     }
     descriptor_ = -1;

@@ -8,7 +8,6 @@
 #include "pg/values/QuotedText.h"
 #include "pg/values/Spelling.h"
 #include "runtime/Error.h"
-#include "runtime/Text.h"
 
 namespace {
 
@@ -50,6 +49,18 @@ bool IsGuid(std::string_view text) {
            text.find_first_not_of("0123456789abcdefABCDEF-", 1) == size - 1 && text.back() == '}';
 }
 
+bool IsArray(const Variant& item) {
+    const auto* object = item.Get<Ref<TSharedObject>>();
+    return object ? object->As<TPgArray>().Get() != nullptr : item.IsText() && item.ToText().starts_with('{');
+}
+
+// Only these are no part of an element: other control characters are.
+std::string_view TrimBlanks(std::string_view text) {
+    constexpr std::string_view blanks = " \t\n\r\v\f";
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    return text.substr(0, text.find_last_not_of(blanks) + 1);
+}
+
 // Takes the text up to the separator or the bracket that ends the element, and leaves that mark in front.
 std::string_view ReadElement(std::string_view& text, char separator) {
     const std::string_view start = text;
@@ -57,7 +68,7 @@ std::string_view ReadElement(std::string_view& text, char separator) {
     for (int depth = 0;; text.remove_prefix(1)) {
         TakePart(text, {marks, sizeof marks});
         if (text.empty()) RaiseInvalidArray();
-        if (depth == 0 && text.front() != '{') return Trim(start.substr(0, start.size() - text.size()));
+        if (depth == 0 && text.front() != '{') return TrimBlanks(start.substr(0, start.size() - text.size()));
         depth += text.front() == '{' ? 1 : text.front() == '}' ? -1 : 0;
     }
 }
@@ -86,9 +97,11 @@ void TPgArray::SetItem(int index, Variant value) {
         value = GetContent(value, 0);
         if (value.IsText()) value = ToBytes(AsBytes(value.ToText()));  // which is not as it stands in an array
     }
-    if (value.IsText() && Trim(value.ToText()).empty()) throw Exception("Invalid vector string");
-    if (value.IsText() && IsGuid(value.ToText())) value = '"' + value.ToText() + '"';
-    items_[static_cast<std::size_t>(index - 1)] = std::move(value);
+    if (value.IsText() && TrimBlanks(value.ToText()).empty()) throw Exception("Invalid vector string");
+    auto& item = items_[static_cast<std::size_t>(index - 1)];
+    // In the place of an inner array it is one, too.
+    if (value.IsText() && IsGuid(value.ToText()) && !IsArray(item)) value = '"' + value.ToText() + '"';
+    item = std::move(value);
     SetIsNull(false);
 }
 
@@ -125,7 +138,7 @@ void TPgArray::SetAsString(std::string_view text) { Read(text, true); }
 void TPgArray::ReadText(std::string_view text) { Read(text, false); }
 
 void TPgArray::Read(std::string_view text, bool isLimited) {
-    text = Trim(text);
+    text = TrimBlanks(text);
     const std::size_t open = text.find('{');
     if (open == std::string_view::npos || (open != 0 && !text.starts_with('['))) RaiseInvalidArray();
     const std::string_view bounds = text.substr(0, open);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
+#include "pg/values/TimeStampText.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
@@ -102,6 +104,8 @@ void AddTo(std::int64_t& sum, std::int64_t number, std::int64_t size) {
     if (__builtin_mul_overflow(number, size, &product) || __builtin_add_overflow(sum, product, &sum)) RaiseOutOfRange();
 }
 
+constexpr std::string_view Marks = " \t\n\r\v\f@,;";
+
 class IntervalReader {
 public:
     IntervalReader(std::string_view text, bool signCoversClock) : rest_(text), signCoversClock_(signCoversClock) {}
@@ -124,8 +128,6 @@ public:
     }
 
 private:
-    static constexpr std::string_view Marks = " \t\n\r\v\f@,;";
-
     struct Number {
         int Sign = 1;
         std::string_view Digits;
@@ -309,7 +311,26 @@ void AppendUnits(std::string& text, std::int32_t count, std::string_view one, st
 
 std::string TwoDigits(std::uint64_t value) { return (value < 10 ? "0" : "") + std::to_string(value); }
 
+// An infinite interval is the last one that the binary format can write, or the first.
+template <class T> constexpr T GetEnd(bool isLast) {
+    return isLast ? std::numeric_limits<T>::max() : std::numeric_limits<T>::min();
+}
+
+TPgInterval ReadInterval(std::string_view text, bool signCoversClock) {
+    const auto start = std::min(text.find_first_not_of(Marks), text.size());
+    const int infinity = ReadInfinity(text.substr(start, text.find_last_not_of(Marks) + 1 - start));
+    if (infinity == 0) return IntervalReader(text, signCoversClock).Read();
+    TPgInterval interval(GetEnd<std::int32_t>(infinity > 0), GetEnd<std::int32_t>(infinity > 0), 0);
+    interval.SetTicks(GetEnd<std::int64_t>(infinity > 0));
+    return interval;
+}
+
 }  // namespace
+
+bool TPgInterval::IsInfinite() const {
+    const auto end = GetEnd<std::int32_t>(Months > 0);
+    return Months == end && Days == end && GetTicks() == GetEnd<std::int64_t>(Months > 0);
+}
 
 std::int64_t TPgInterval::GetTicks() const {
     return static_cast<double>(ticks_) / 1e6 == Seconds ? ticks_ : RoundToInt64(static_cast<long double>(Seconds) * 1'000'000);
@@ -339,6 +360,7 @@ void TPgInterval::EncodeInterval(int years, int months, int days, int hours, int
 }
 
 std::string TPgInterval::GetAsString() const {
+    if (IsInfinite()) return Months > 0 ? "infinity" : "-infinity";
     std::string text;
     AppendUnits(text, Months / 12, "year", "years");
     AppendUnits(text, Months % 12, "mon", "mons");
@@ -363,9 +385,9 @@ std::string TPgInterval::GetServerText() const {
     return text.empty() ? "00:00:00" : text;
 }
 
-void TPgInterval::SetAsString(std::string_view text) { *this = IntervalReader(text, false).Read(); }
+void TPgInterval::SetAsString(std::string_view text) { *this = ReadInterval(text, false); }
 
-void TPgInterval::ReadServerText(std::string_view text) { *this = IntervalReader(text, true).Read(); }
+void TPgInterval::ReadServerText(std::string_view text) { *this = ReadInterval(text, true); }
 
 void TPgInterval::ReadWire(std::string_view bytes) {
     SetTicks(LoadBE<std::int64_t>(bytes.data()));
@@ -392,8 +414,9 @@ std::optional<std::partial_ordering> TPgInterval::CompareWith(std::string_view t
 
 std::partial_ordering Compare(const TPgInterval& a, const TPgInterval& b) {
     const auto lengthOf = [](const TPgInterval& value) {
-        const auto ticks = value.GetTicks(), days = ticks / PgDayTicks - (ticks % PgDayTicks < 0);
-        return std::pair(30 * std::int64_t{value.Months} + value.Days + days, ticks - days * PgDayTicks);
+        const auto ticks = value.GetTicks(), rest = ticks % PgDayTicks;
+        const auto days = 30 * std::int64_t{value.Months} + value.Days + ticks / PgDayTicks;
+        return rest < 0 ? std::pair(days - 1, rest + PgDayTicks) : std::pair(days, rest);
     };
     return lengthOf(a) <=> lengthOf(b);
 }

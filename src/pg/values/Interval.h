@@ -34,11 +34,13 @@ public:
     Fields DecodeInterval() const;
     void EncodeInterval(int years, int months, int days, int hours, int minutes, int seconds, int microseconds);
 
+    bool IsInfinite() const;  // as those of newer servers can be
+
     // "1 year 2 mons 3 days 04:05:06.789"; nothing for an interval of zero.
     std::string GetAsString() const override;
     std::string GetServerText() const override;  // "00:00:00" for zero
-    // Like a constant in a statement: also "3 weeks", "1.5 days", "@ 1 day 2 hours ago", "P1Y2M". Raises EConvertError "Invalid
-    // interval string".
+    // Like a constant in a statement: also "3 weeks", "1.5 days", "@ 1 day 2 hours ago", "P1Y2M", "infinity". Raises
+    // EConvertError "Invalid interval string".
     void SetAsString(std::string_view text) override;
     void ReadServerText(std::string_view text);  // in the form of the SQL standard the minus of "-3 4:05:06" counts for both
     std::optional<std::partial_ordering> CompareWith(std::string_view text) const override;

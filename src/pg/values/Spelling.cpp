@@ -60,9 +60,14 @@ Moment MomentOf(const TSQLTimeStamp& value, std::uint32_t typeOid) {
 
 Moment MomentOf(const TCustomPgTimeStamp& object) {
     Moment moment{object.Days, object.Ticks};
-    moment.HasDate = !dynamic_cast<const TPgTime*>(&object);
     moment.HasTime = !dynamic_cast<const TPgDate*>(&object);
     moment.Zone = object.GetZone();
+    const auto* time = dynamic_cast<const TPgTime*>(&object);
+    moment.HasDate = !time;
+    if (const auto own = time ? time->GetOwnZone() : std::nullopt) {
+        moment.Ticks = ShiftTimeOfDay(moment.Ticks, *own - *moment.Zone);
+        moment.Zone = own;
+    }
     return moment;
 }
 

@@ -70,6 +70,10 @@ DaysAndTicks EncodePgTimeStamp(DateTime value) {
     return {DayNumber(fields.Year, fields.Month, fields.Day) - DayOf2000, EncodePgTime(fields)};
 }
 
+std::int64_t ShiftTimeOfDay(std::int64_t ticks, std::int32_t seconds) {
+    return ticks == PgDayTicks ? ticks : SplitTicks(ticks + seconds * TicksPerSecond).Ticks;
+}
+
 void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds) {
     ticks += seconds * TicksPerSecond;
     if (ticks < 0) {
@@ -183,6 +187,12 @@ void TPgTime::SetAsString(std::string_view text) {
 DateTime TPgTime::GetAsDateTime() const { return {static_cast<double>(Ticks) / static_cast<double>(PgDayTicks)}; }
 
 void TPgTime::SetAsDateTime(DateTime value) { SetTo(0, EncodePgTimeStamp(value).Ticks); }
+
+std::optional<std::int32_t> TPgTime::GetOwnZone() const {
+    const auto shown = GetZone();
+    const bool isUnchanged = shown && own_ && own_->Ticks == Ticks && own_->ShownZone == *shown;
+    return isUnchanged ? own_->Zone : shown;
+}
 
 TSQLTimeStamp TPgTime::GetAsSQLTimeStamp() const {
     TSQLTimeStamp record = ToSQLTimeStamp(DecodePgTimeStamp(0, Ticks));

@@ -23,6 +23,9 @@ DateTimeFields DecodePgTimeStamp(std::int32_t days, std::int64_t ticks);
 // Of a day count, whose fraction counts forward from midnight.
 DaysAndTicks EncodePgTimeStamp(DateTime value);
 
+// A time of day in another zone, so many seconds further east. 24:00 has no other name there.
+std::int64_t ShiftTimeOfDay(std::int64_t ticks, std::int32_t seconds);
+
 // Moves a finite time stamp by less than a day.
 void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds);
 
@@ -90,6 +93,17 @@ public:
     void SetAsDateTime(DateTime value) override;
     TSQLTimeStamp GetAsSQLTimeStamp() const override;  // year, month and day are 0
     void SetAsSQLTimeStamp(const TSQLTimeStamp& value) override;
+
+    // The zone that the server has the time in, which is shown in another one. It counts as long as nobody changes what is shown.
+    void SetOwnZone(std::int32_t seconds) { own_ = {Ticks, TimeZoneOffset, seconds}; }
+    std::optional<std::int32_t> GetOwnZone() const;
+
+private:
+    struct Own {
+        std::int64_t Ticks;
+        std::int32_t ShownZone, Zone;
+    };
+    std::optional<Own> own_;
 };
 
 // By the values as shown; infinity is beyond everything.

@@ -103,7 +103,7 @@ std::uint32_t ToOid(std::string_view text);
 //
 //   dtPgDate                      Integer: the day number, day 1 is 0001-01-01; PgInfinity and PgMinusInfinity
 //   dtPgTime                      Integer: microseconds of the day (PgDayTicks is 24:00); Length: the zone it is shown in,
-//                                 in seconds east as int32, when the sub type is dtPgTimeTZ
+//                                 in seconds east as int32, when the sub type is dtPgTimeTZ; OwnZone
 //   dtPgTimeStamp                 Integer: microseconds since 2000-01-01 00:00 UTC, or the two infinities;
 //                                 Length: the zone it is shown in, in seconds east as int32
 //   dtPgPoint to dtPgCircle, dtPgLine, dtPgInterval                 a slice: the wire form
@@ -115,7 +115,7 @@ std::uint32_t ToOid(std::string_view text);
 //
 //   dtGuid                        a slice: the text with its braces, when the connection wants them
 //   dtSQLTimeStamp                PackTimeStamp, or PackFarTicks beyond the years 1 to 9999. One of a timetz column has the day
-//                                 2000-01-01, or the next one for 24:00, and in Length its zone, in seconds east as int32
+//                                 2000-01-01, or the next one for 24:00, and in Length and OwnZone its zones, as above
 //   dtSingle, and dtFloat of a float4 column                        Number: the double that prints like the server's float4
 //   dtInt32 of an oid column      Integer: 0 to 4294967295
 //   dtBlob                        a slice: the bytes

@@ -246,11 +246,7 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
         if (!isRefused || connection.GetInternalTransaction().GetInTransaction()) throw;
         return false;
     }
-    try {
-        ReadFirstBlock(command_, reader, name);
-    } catch (...) {
-        HandleFetchError();
-    }
+    connection.TellErrors([&] { ReadFirstBlock(command_, reader, name); });
     return true;
 }
 
@@ -391,7 +387,7 @@ void TPgSQLRecordSet::HandleFetchError() {
     try {
         throw;
     } catch (const EPgError& error) {
-        command_.GetConnection().ProcessPgError(error);
+        command_.GetConnection().ProcessPgError(error, false);  // the next call would end with the rows that have come
     }
 }
 

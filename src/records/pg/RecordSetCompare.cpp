@@ -70,6 +70,9 @@ Cell BareGuid(const Cell& cell, TDataType type) {
 int TPgSQLRecordSet::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                                TCompareOptions options) const {
     if (aType == dtSQLTimeStamp && bType == dtSQLTimeStamp) return Order(PlaceOf(a), PlaceOf(b));
+    if (aType == dtUInt64 && bType == dtUInt64) {
+        return Order(static_cast<std::uint64_t>(a.Integer), static_cast<std::uint64_t>(b.Integer));
+    }
     if (aType != bType) {
         if (IsOwnType(aType) && IsTextType(bType)) return -InternalCompareFieldValue(b, bType, a, aType, options);
         if (IsTextType(aType) && IsOwnType(bType)) {

@@ -32,6 +32,10 @@ TEST_F(ArrayServerTest, RoundTrip) {
              Case{"'{NULL;(3,4),(1,2);NULL}'::box[]", "<NULL><(3,4),(1,2)><NULL>"},
              Case{"'{NULL;NULL}'::box[]", "<NULL><NULL>"},
              Case{"ARRAY['D41D8CD98F00B204E9800998:x','y']", "<D41D8CD98F00B204E9800998:x><y>"},
+             Case{"ARRAY[E'\\x01a',E'b\\x02',E'\\x7f',E'\\u00a0']",
+                  "<\x01"
+                  "a><b\x02><\x7f><\u00a0>"},
+             Case{"'{{6f9619ff-8b86-d011-b42d-00c04fc964ff}}'::uuid[]", "<{6f9619ff-8b86-d011-b42d-00c04fc964ff}>"},
              Case{"ARRAY['a b','it''s','x,y','{}','','NULL','q\"\\','  ']",
                   R"(<"a b"><it's><"x,y"><"{}"><""><"NULL"><"q\"\\"><"  ">)"},
          }) {
@@ -41,6 +45,7 @@ TEST_F(ArrayServerTest, RoundTrip) {
         const auto array = CellToObject(rows.GetStorage()->Items[0]->Cells()[0], dtPgArray, 0).As<TPgArray>();
         ASSERT_TRUE(array) << sql;
         EXPECT_EQ(ShowItems(*array), items);
+        for (int i = 1; i <= array->GetCount(); ++i) array->SetItem(i, array->GetItem(i));
         EXPECT_EQ(Run("SELECT coalesce(:p, " + sql + ")::text = (" + sql + ")::text", {array}), "True;") << array->GetAsString();
     }
 }

@@ -316,6 +316,96 @@ TEST_F(ConnectionTest, ErrorHandlerReconnects) {
     EXPECT_EQ(lost, 1);
 }
 
+// What is repeated in the new session would be stored without the rest, however late that session comes.
+TEST_F(ConnectionTest, NoPartOfATransactionIsSaidToBeRepeatable) {
+    using Action = void (*)(TPgSQLConnection&);
+    const Action none = [](auto&) {}, insert = [](auto&c) { c.ExecSQL("INSERT INTO connection_test VALUES (1)"); };
+    const Action start = [](auto& c) { c.GetInternalTransaction().StartTransaction(); };
+    const struct {
+        const char* Name;
+        bool AutoCommit;
+        Action Before, Lost;
+        bool MayRepeat;
+    } cases[] = {
+        {"a statement alone", true, none, insert, true},
+        {"the first statement", false, none, insert, true},
+        {"the first query", false, none, [](auto& c) { c.OpenSQL("SELECT 1"); }, true},
+        {"the second one", false, insert, insert, false},
+        {"in a transaction", true, start, insert, false},
+        {"after BEGIN", true, [](auto& c) { c.ExecSQL("BEGIN"); }, insert, false},
+        {"after a commit", false, [](auto& c) { c.ExecSQL("SELECT 1"), c.GetInternalTransaction().Commit(); }, insert, true},
+        {"after an error", true, [](auto& c) { c.ExecSQL("BEGIN"), ErrorOf([&] { c.ExecSQL("x"); }); }, insert, false},
+        {"the start", true, none, start, true},
+        {"a savepoint", true, start, [](auto& c) { c.GetInternalTransaction().Savepoint("s"); }, false},
+        {"the commit", true, start, [](auto& c) { c.GetInternalTransaction().Commit(); }, false},
+        {"COMMIT", false, insert, [](auto& c) { c.ExecSQL("COMMIT"); }, false},
+        {"PREPARE TRANSACTION", false, insert, [](auto& c) { c.ExecSQL("PREPARE TRANSACTION 'x'"); }, false},
+        {"a test of the session", false, insert, [](auto& c) { c.Ping(); }, false},
+    };
+    const int port = connection.Settings.Port;
+    for (const int failures : {0, 2}) {  // to connect
+        for (const auto& [name, autoCommit, before, lost, mayRepeat] : cases) {
+            SCOPED_TRACE(std::string(name) + ", " + std::to_string(failures));
+            connection.OnError = nullptr;
+            connection.AutoCommit = autoCommit;
+            connection.Disconnect();
+            connection.Connect();
+            before(connection);
+            EndSession();
+            connection.OnError = [&](const std::exception&, ErrorReaction& reaction) {
+                connection.Settings.Port = reaction.Attempt < failures ? 1 : port;
+                reaction.Retry = reaction.FailOver = reaction.AllowRetry = true;
+            };
+            try {
+                lost(connection);
+                ADD_FAILURE();
+            } catch (const EFailOver& error) {
+                EXPECT_EQ(error.AllowRetry, mayRepeat);
+            }
+            EXPECT_FALSE(connection.GetInternalTransaction().GetInTransaction());
+        }
+    }
+}
+
+// The rows that were read are no whole result, and of a session that its owner has left nobody knows what it did.
+TEST_F(ConnectionTest, NeitherRowsNorSharedSessionsGoOn) {
+    const auto mayRepeat = [](auto action) {
+        try {
+            action();
+        } catch (const EFailOver& error) {
+            return error.AllowRetry;
+        }
+        ADD_FAILURE() << "no error";
+        return true;
+    };
+    const auto reconnect = [](const std::exception&, ErrorReaction& reaction) {
+        reaction.Retry = reaction.FailOver = reaction.AllowRetry = true;
+    };
+    connection.OnError = reconnect;
+    for (const bool isHeld : {false, true}) {
+        TPgSQLRecordSet rows(connection);
+        rows.FetchAll = false;
+        rows.WithHold = isHeld;
+        rows.GetCommand().SetSQL("SELECT n FROM generate_series(1, 100000) n");
+        connection.AutoCommit = isHeld;
+        rows.Open();
+        EndSession();
+        EXPECT_FALSE(mayRepeat([&] {
+            while (rows.GetNextRecord()) {
+            }
+        })) << isHeld;
+    }
+    connection.AutoCommit = true;
+    connection.GetInternalTransaction().StartTransaction();
+    TPgSQLConnection sharing;
+    sharing.AssignConnect(connection);
+    sharing.OnError = reconnect;
+    EndSession();
+    EXPECT_FALSE(mayRepeat([&] { connection.ExecSQL("SELECT 1"); }));
+    EXPECT_FALSE(mayRepeat([&] { sharing.ExecSQL("SELECT 1"); }));
+    EXPECT_EQ(CountSeenByOther(), "0");
+}
+
 // Once for each call, also when that asks the server several times.
 TEST_F(ConnectionTest, WhateverFindsTheSessionLostTellsTheHandler) {
     const std::pair<const char*, void (*)(TPgSQLConnection&)> actions[] = {

@@ -55,6 +55,24 @@ TEST_F(LargeObjectTest, InMemory) {
     EXPECT_THROW(TPgSQLLargeObject(connection, other.GetOID()).GetSize(), Exception);
 }
 
+// The error handler has opened another session by then, and the rest would be committed there.
+TEST_F(LargeObjectTest, DoesNotGoOnWithoutTheLostTransaction) {
+    connection.AutoCommit = false;
+    TPgSQLLargeObject object(connection);
+    object.Cached = false;
+    object.Write(0, AsBytes("x"));
+    connection.GetInternalTransaction().Commit();
+    const auto oid = object.GetOID();
+    object.Write(0, AsBytes("y"));  // which leaves it open
+    TPgSQLConnection admin;
+    Open(admin);
+    Run(admin, "SELECT pg_terminate_backend(" + std::to_string(connection.GetProcessID()) + ", 5000)");
+    connection.OnError = [](const std::exception&, ErrorReaction& reaction) { reaction.Retry = reaction.Attempt == 0; };
+    EXPECT_THROW(object.UnlinkObject(), EPgError);
+    ASSERT_FALSE(connection.GetInternalTransaction().GetInTransaction());
+    EXPECT_EQ(Run(admin, "SELECT lo_unlink(" + std::to_string(oid) + ")"), "1;");
+}
+
 TEST_F(LargeObjectTest, OnTheServer) {
     connection.GetInternalTransaction().StartTransaction();
     TPgSQLLargeObject object(connection);

@@ -365,7 +365,26 @@ TEST_F(MappedFieldTest, ShowsAndTakesTheWantedType) {
         {"1.5::numeric", {.FieldType = dtString, .IgnoreErrors = true}, "1.5", "x", "0"},
         {"date '2024-02-29'", {.FieldType = dtString}, "2024", "x", "Value can't be converted: x"},
         {"date '2024-02-29'", {.FieldType = dtString, .IgnoreErrors = true}, "2024", "x", "1899-12-30"},
+        {"17691923604690.59::money",
+         {.FieldType = dtFMTBCD},
+         "17691923604690.59;",
+         "27691923604690.59",
+         "$27,691,923,604,690.59"},
+        {"0.30000000000000004::float8", {.FieldType = dtFMTBCD}, "0.30000000000000004;"},
         // Texts and bytes
+        {"'2024-02-03 10:11'::text", {.FieldType = dtTime}, "Date or time value was truncated"},
+        {"'01234567-89ab-cdef-0123-456789abcdef'::varchar(36)",
+         {.FieldType = dtGuid},
+         "{01234567-89ab-cdef-0123-456789abcdef};",
+         "fedcba98-7654-3210-fedc-ba9876543210",
+         "fedcba98-7654-3210-fedc-ba9876543210"},
+        {"'01234567-89ab-cdef-0123-456789abcdef'::text", {.FieldType = dtGuid}, "{", "x", "x is an invalid GUID value"},
+        {"'\\x0123456789abcdef0123456789abcdef'::bytea", {.FieldType = dtGuid}, "{", "x", "x is an invalid GUID value"},
+        {"'01234567-89ab-cdef-0123-456789abcdef'::varchar(37)",
+         {.FieldType = dtGuid},
+         "{01234567",
+         "{fedcba98-7654-3210-fedc-ba9876543210}",
+         "fedcba98-7654-3210-fedc-ba9876543210"},
         {"'\u00e4\u00f6\u00fc'::text", {.FieldType = dtWideString, .FieldLength = 2, .IgnoreErrors = true}, "\u00e4\u00f6"},
         {"'\u00e4\u00f6\u00fc'::varchar(9)", {.FieldType = dtString, .FieldLength = 2}, "String value is too long"},
         {"'\\x6162'::bytea", {.FieldType = dtMemo}, "ab", "cd", "\\x6364"},
@@ -531,6 +550,15 @@ TEST_F(MappedFieldTest, SortsAndFiltersWhatItShows) {
         while (const auto* record = set.GetNextRecord()) text += set.GetFieldAsVariant(set.Fields()[0], *record).ToText() + ';';
         return text;
     };
+    for (const std::string type : {"text", "numeric"}) {
+        TPgSQLRecordSet large(connection);
+        large.MapRules.AddRule({.FieldName = "c", .FieldType = dtUInt64});
+        large.GetCommand().SetSQL("SELECT c::" + type +
+                                  " AS c FROM (VALUES (18446744073709551615), (1), (9223372036854775808)) v(c)");
+        large.Execute();
+        large.SetIndexFieldNames("c");
+        EXPECT_EQ(show(large), "1;9223372036854775808;18446744073709551615;") << type;
+    }
     TPgSQLRecordSet rows(connection), other(connection);
     rows.MapRules.AddRule({.FieldName = "c", .FieldType = dtInt32});
     rows.GetCommand().SetSQL("SELECT c FROM (VALUES ('10'), ('9'), ('100')) AS v(c)");

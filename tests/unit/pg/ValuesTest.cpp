@@ -231,6 +231,16 @@ TEST(Interval, Texts) {
         copy.Seconds = 1.5;
         EXPECT_EQ(copy.GetAsString(), "00:00:01.5");
     }
+    TPgInterval last, first;
+    for (const std::string_view text : {"infinity", " +INFINITY", "@ infinity;"}) {
+        last.SetAsString(text);
+        EXPECT_EQ(last.GetAsString(), "infinity") << text;
+    }
+    first.ReadServerText("-infinity");
+    EXPECT_EQ(first.GetServerText(), "-infinity");
+    EXPECT_TRUE(Compare(first, TPgInterval(-2147483647, 0, 0)) < 0 && Compare(TPgInterval(2147483647, 0, 0), last) < 0);
+    first.Months = 0;
+    EXPECT_FALSE(first.IsInfinite());
     const TPgInterval mixed(-14, 3, -3723.25);
     EXPECT_EQ(mixed.DecodeInterval(), (TPgInterval::Fields{-1, -2, 3, -1, -2, -3, -250000}));
     TPgInterval again;
@@ -239,7 +249,8 @@ TEST(Interval, Texts) {
     EXPECT_TRUE(Compare(TPgInterval(1, 0, 0), TPgInterval(0, 31, 0)) < 0);
     EXPECT_TRUE(Compare(TPgInterval(1, -1, 9), TPgInterval(1, 0, -9)) < 0);
     EXPECT_TRUE(Compare(TPgInterval(1, 2, 3), TPgInterval(0, 31, 86403)) == 0);
-    for (std::string_view text : {"1-2-3", "1 2", "1 day 02:-03:04", "1:2:3:4", "5 apples", "1 day 1 day", "1:60", "P", "P1Y2"}) {
+    for (std::string_view text :
+         {"1-2-3", "1 2", "infinity ago", "1 day 02:-03:04", "1:2:3:4", "5 apples", "1 day 1 day", "1:60", "P", "P1Y2"}) {
         EXPECT_EQ(ErrorOf([&] { TPgInterval().SetAsString(text); }), "Invalid interval string") << text;
     }
 }

@@ -190,6 +190,147 @@ TEST_F(PutBackTest, NumbersKeepTheDigitsThatAreNotShown) {
     }
 }
 
+// Whatever the field shows of it. Some values cannot be shown.
+TEST_F(PutBackTest, NoRuleChangesWhatIsPutBack) {
+    const std::pair<std::string, std::string> values[] = {
+        {"bigint", "-9223372036854775808"},
+        {"real", "1e-40"},
+        {"double precision", "0.30000000000000004"},
+        {"numeric", "12345678901234567890.123456789"},
+        {"money", "92233720368547758.07"},
+        {"boolean", "t"},
+        {"text", " é "},
+        {"text", "12.50"},
+        {"text", "2024-02-03 10:11:12.5+02"},
+        {"varchar(36)", "01234567-89ab-cdef-0123-456789abcdef"},
+        {"varchar(38)", "01234567-89ab-cdef-0123-456789abcdef"},
+        {"jsonb", "5"},
+        {"uuid", "6f9619ff-8b86-d011-b42d-00c04fc964ff"},
+        {"bytea", "\\x00ff"},
+        {"varbit", "101"},
+        {"date", "infinity"},
+        {"time", "24:00"},
+        {"timetz", "10:11:12.123456-05:30"},
+        {"timetz", "10:11:12+02:30:15"},
+        {"timetz", "24:00-05"},
+        {"timestamp", "0044-03-15 10:11:12.123456 BC"},
+        {"timestamptz", "2024-07-29 10:11:12.123456+00"},
+        {"interval", "1 year -2 days 03:04:05.678901"},
+        {"circle", "<(1,2),0.30000000000000004>"},
+        {"int[]", "[0:1]={1,NULL}"},
+        {"int4range", "[1,5)"},
+    };
+    std::string sql = "SELECT ", same = sql;
+    for (std::size_t i = 0; i < std::size(values); ++i) {
+        const auto& [type, value] = values[i];
+        const auto name = "c" + std::to_string(i), constant = "'" + value + "'::" + type;
+        const std::string mark = i > 0 ? ", " : "";
+        sql += mark + constant + " AS " + name;
+        same += mark + "(:" + name + "::" + type + ")::text = (" + constant + ")::text AS " + name;
+    }
+    std::vector<int> rules = {dtPgGeometry};
+    for (int type = dtUnknown; type <= dtPgArray; ++type) rules.push_back(type);
+    for (const bool objects : {false, true}) {
+        auto& options = connection.Settings.TypeOptions;
+        options.PgDateTimeObjects = options.PgNumericObjects = options.GeometricObjects = options.ArrayTypes = objects;
+        for (const int rule : rules) {
+            TPgSQLRecordSet rows(connection), answer(connection);
+            for (std::size_t i = 0; rule != dtUnknown && i < std::size(values); ++i) {
+                rows.MapRules.AddRule(
+                    {.FieldName = "c" + std::to_string(i), .FieldType = TDataType(rule), .IgnoreErrors = objects});
+            }
+            rows.GetCommand().SetSQL(sql);
+            rows.Execute();
+            const auto& row = *rows.GetNextRecord();
+            answer.GetCommand().SetSQL(same);
+            for (const auto& field : rows.Fields()) {
+                auto record = rows.GetRecord();
+                try {
+                    rows.PutFieldAsVariant(*field, record, rows.GetFieldAsVariant(*field, row));
+                } catch (const EConvertError&) {
+                } catch (const EDataMappingError&) {
+                }
+                answer.GetCommand().Params[field->FieldNo - 1].SetValue(rows.GetFieldAsParam(*field, record));
+            }
+            answer.Execute();
+            const auto& same = *answer.GetNextRecord();
+            for (const auto& field : answer.Fields()) {
+                const auto& [type, value] = values[field->FieldNo - 1];
+                EXPECT_TRUE(answer.GetFieldAsVariant(*field, same).ToBool()) << type << " " << value << ", rule " << rule;
+            }
+        }
+    }
+}
+
+// The server tells 12:00+02 from 10:00+00, which are shown alike.
+TEST_F(PutBackTest, TimesKeepTheirZones) {
+    for (const bool objects : {false, true}) {
+        connection.Settings.TypeOptions.PgDateTimeObjects = objects;
+        for (const std::string time : {"12:00:00+02", "23:30:00.5-05:30", "11:00:00+01", "24:00:00-05", "10:00:00+02:30:15"}) {
+            SCOPED_TRACE(time + (objects ? ", with objects" : ""));
+            const auto send = [&](const Variant& value) { return Run("SELECT (:value::timetz)::text", {value}); };
+            TPgSQLRecordSet rows(connection);
+            rows.GetCommand().SetSQL("SELECT '" + time + "'::timetz, NULL::timetz");
+            rows.Execute();
+            const auto& row = *rows.GetNextRecord();
+            auto record = rows.GetRecord();
+            rows.PutFieldAsVariant(rows.Fields()[1], record, time);
+            EXPECT_EQ(send(rows.GetFieldAsParam(rows.Fields()[0], row)), time + ";");
+            EXPECT_EQ(send(rows.GetFieldAsParam(rows.Fields()[1], record)), time + ";") << "put as a text";
+            const auto object = rows.GetFieldObject(rows.Fields()[0], row).As<TPgTime>();
+            if (!object) continue;
+            EXPECT_EQ(send(object), time + ";") << "as an object";
+            object->Ticks = 1'000'000;
+            object->TimeZoneOffset = 3600;
+            EXPECT_EQ(send(object), "00:00:01+01;") << "after a change";
+        }
+    }
+}
+
+// As constants, parameters and fields, in whatever style. Older servers refuse infinity, and do not get 178956970 years for it.
+TEST_F(PutBackTest, IntervalsAreInfiniteWhereTheServerHasThat) {
+    const auto infinity = New<TPgInterval>();
+    infinity->SetAsString("infinity");
+    if (!connection.VersionIsEqualOrHigher(17, 0)) {
+        EXPECT_THROW(Run("SELECT :value::interval", {infinity}), EPgError);
+        return;
+    }
+    for (const std::string style : {"postgres", "postgres_verbose", "sql_standard", "iso_8601"}) {
+        Run("SET intervalstyle = " + style);
+        for (const bool isText : {false, true}) {
+            SCOPED_TRACE(style + (isText ? ", as texts" : ""));
+            auto& options = connection.Settings.TypeOptions;
+            options.IntervalAsString = isText;
+            options.ArrayTypes = !isText;
+            EXPECT_EQ(Run("SELECT ARRAY[interval 'infinity'], ROW(interval '-infinity')"), "{infinity},(-infinity);");
+            TPgSQLRecordSet rows(connection);
+            rows.GetCommand().SetSQL("SELECT v, NULL::interval FROM unnest('{infinity,-infinity}'::interval[]) v");
+            for (int run = 0; run < 3; ++run) rows.Execute();
+            EXPECT_EQ(Show(rows), "infinity,-;-infinity,-;");
+            while (const auto* row = rows.GetNextRecord()) {
+                const auto shown = rows.GetFieldAsVariant(rows.Fields()[0], *row);
+                auto record = rows.GetRecord();
+                rows.PutFieldAsVariant(rows.Fields()[1], record, shown);
+                for (const auto& value :
+                     {shown, rows.GetFieldAsParam(rows.Fields()[0], *row), rows.GetFieldAsParam(rows.Fields()[1], record)}) {
+                    EXPECT_EQ(Run("SELECT :value::interval = '" + shown.ToText() + "'", {value}), "True;");
+                }
+            }
+            if (isText) continue;
+            rows.SetIndexFieldNames("v");
+            rows.SetRecordNo(1);
+            EXPECT_EQ(rows.GetFieldAsVariant(rows.Fields()[0], rows.GetRecord()).ToText(), "-infinity");
+            for (const std::string filter : {"v > '1 year'", "v = 'infinity'", "v <> '-infinity'"}) {
+                rows.SetFilterText(filter);
+                ASSERT_EQ(rows.GetRecordCount(), 1) << filter;
+                rows.SetRecordNo(1);
+                EXPECT_EQ(rows.GetFieldAsVariant(rows.Fields()[0], rows.GetRecord()).ToText(), "infinity") << filter;
+            }
+        }
+    }
+    EXPECT_EQ(Run("SELECT :value = 'infinity'", {infinity}), "True;");
+}
+
 // Once, by the decimal text, halves away from zero.
 TEST_F(PutBackTest, NumbersAreRoundedAsTheServerRounds) {
     auto& options = connection.Settings.TypeOptions;
