@@ -37,7 +37,9 @@ struct Cell {
     bool IsNull;
     bool IsShared : 1;     // owns a share of the object, or of the text: RecordStorage copies and releases such cells
     bool IsChanged : 1;    // the program has put the value, or null
-    bool IsDecrypted : 1;  // the server holds the value encrypted
+    bool IsDecrypted : 1;  // the server holds the value encrypted, or will
+    bool IsMade : 1;       // by the server, while it took a change that the program has made
+    bool IsUnknown : 1;    // the server may have made another value, and has not told
 
     std::string_view Text() const { return {Bytes, Length}; }
     void SetNull() { *this = Cell{{.Integer = 0}, 0, CellKind::None, true}; }

@@ -47,11 +47,17 @@ std::string GetMarkerName(const TFieldDesc& field) {
     return isName ? field.Name : "F" + std::to_string(field.FieldNo);
 }
 
+void CheckIsKnown(const TFieldDesc& field, const Cell& cell) {
+    if (!cell.IsUnknown) return;
+    throw Exception("The record cannot be found: its " + field.Name + " is made by the server, and has not come back");
+}
+
 std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,
                           const std::function<std::string(const TFieldDesc&)>& getColumnName) {
     std::string conditions;
     for (const auto* field : fields) {
         const auto column = getColumnName(*field);
+        CheckIsKnown(*field, records.GetCell(*field, record));
         if (records.GetNull(*field, record)) {
             AddToList(conditions, column + " IS NULL", " AND ");
         } else {

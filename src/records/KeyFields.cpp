@@ -79,6 +79,17 @@ TFieldList ParseFieldNames(const TFieldDescs& fields, std::string_view names, co
     return list;
 }
 
+namespace {
+
+void SetFoundBy(TUpdatingTable& table, const TFieldOrigins& origins, bool hasUniqueKeys) {
+    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.Finds == TFieldComparison::Same; };
+    const bool isGiven = !table.KeyFields.empty() && !origins[*table.KeyFields.front()].IsKey;
+    table.FindsOneOnly = !table.KeyFields.empty() && hasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
+    table.FoundBy = table.FindsOneOnly || isGiven ? table.KeyFields : table.Fields;
+}
+
+}  // namespace
+
 TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, const TSQLInfo& info,
                                  const TUpdatingTableOptions& options) {
     const auto& origins = records.DescribeFieldOrigins(query);
@@ -86,13 +97,15 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
     table.Name = GetPlainName(options.UpdatingTable, info);
     // The rows of a function can be written to any table that has such columns.
     const int index = FindTable(origins.Tables, table.Name);
+    bool hasUniqueKeys = false;
     if (index >= 0) {
         const auto& origin = origins.Tables[static_cast<std::size_t>(index)];
         table.Name = info.QuoteIfNeeded(origin.Name);
         table.Schema = info.QuoteIfNeeded(origin.Schema);
         table.IsOnly = origin.IsOnly;
-        table.HasUniqueKeys = !origin.RepeatsKeys;
+        hasUniqueKeys = !origin.RepeatsKeys;
         table.MayLackRecords = origin.MayLackRecords;
+        table.ChangesValues = origin.ChangesValues;
         table.LacksKey = origin.MayHideValues;
     }
 
@@ -123,10 +136,12 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
     if (keyFields.empty() && options.OnGetTableKeyFields) {
         keyFields = FindColumns(table.Fields, options.OnGetTableKeyFields(table.Name), info);
     }
-    if (keyFields.empty()) return table;
-    table.HasUniqueKeys &= keyFields == table.KeyFields;
-    table.KeyFields = keyFields;
-    table.LacksKey = false;
-    if (!options.KeyFields.empty() || origins.Tables.size() == 1) table.QueryKeyFields = keyFields;
+    if (!keyFields.empty()) {
+        hasUniqueKeys &= keyFields == table.KeyFields;
+        table.KeyFields = keyFields;
+        table.LacksKey = false;
+        if (!options.KeyFields.empty() || origins.Tables.size() == 1) table.QueryKeyFields = keyFields;
+    }
+    SetFoundBy(table, origins, hasUniqueKeys);
     return table;
 }

@@ -1,5 +1,8 @@
 #include "records/SqlGenerator.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "records/FieldEncryption.h"
 #include "runtime/Text.h"
 
@@ -54,27 +57,26 @@ std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field
 
 // Empty when the values of the field cannot be compared.
 std::string TSQLGenerator::GetCondition(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
-    if (records_.GetNull(field, record)) return GetColumnName(field) + " IS NULL";
+    const auto& cell = records_.GetCell(field, record);
     const auto& origin = records_.DescribeFieldOrigins()[field];
-    const bool isUnknown = origin.Table < 0 && !records_.HasExactValue(field);
-    if (field.Encryption || isUnknown || origin.Comparison.Finds == TFieldComparison::No) return {};
+    const bool isInexact = origin.Table < 0 && !records_.HasExactValue(field);
+    const bool isCompared = !field.Encryption && !isInexact && origin.Comparison.Finds != TFieldComparison::No;
+    if (isCompared) CheckIsKnown(field, cell);
+    if (cell.IsNull && !cell.IsUnknown) return GetColumnName(field) + " IS NULL";
+    if (!isCompared) return {};
     const auto marker = sql.AddMarker(GetPrefix() + "Old_" + GetMarkerName(field), records_.GetFieldAsParam(field, record));
     return origin.Comparison.GetCondition(GetColumnName(field), marker);
 }
 
 std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& record) {
     const auto& table = NeedUpdatingTable();
-    const auto& origins = records_.DescribeFieldOrigins();
-    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.Finds == TFieldComparison::Same; };
-    const bool isKeyEnough = !table.KeyFields.empty() && table.HasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
-    const bool isGiven = !table.KeyFields.empty() && !origins[*table.KeyFields.front()].IsKey;
-    const auto& fields = isKeyEnough || isGiven ? table.KeyFields : table.Fields;
+    const auto& fields = table.FoundBy;
     if (table.LacksKey) throw Exception("Key fields not found");
-    // Some rows of an outer join have no record of this table.
-    const auto isNull = [&](const auto* field) { return records_.GetNull(*field, record); };
-    const bool isMissing =
-        std::ranges::any_of(fields, [&](const auto* field) { return origins[*field].IsNotNull && isNull(field); });
-    if (isMissing || (table.MayLackRecords && std::ranges::all_of(fields, isNull))) {
+    const auto isNull = [&](const auto* field) {
+        const auto& cell = records_.GetCell(*field, record);
+        return cell.IsNull && !cell.IsUnknown;
+    };
+    if (table.MayLackRecords && std::ranges::all_of(fields, isNull)) {
         throw Exception("The table " + table.Name + " has no such record");
     }
 
@@ -89,7 +91,7 @@ std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& re
     };
     auto conditions = getConditions();
     // The server refuses a value that is more than one.
-    if (!isKeyEnough) conditions += "\n  AND (SELECT true FROM " + GetTableName(table) + " WHERE " + getConditions() + ")";
+    if (!table.FindsOneOnly) conditions += "\n  AND (SELECT true FROM " + GetTableName(table) + " WHERE " + getConditions() + ")";
     return conditions;
 }
 
@@ -103,6 +105,7 @@ TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
             NeedUpdatingTable();
             auto sql = GenerateInsertSQL(update.NewRecord);
             ShowCopies(update.NewRecord, [&](const TFieldDesc& field) { return TData::IsGiven(field, update.NewRecord); });
+            ForgetWhatIsMade(update.NewRecord);
             return sql;
         }
         case TUpdateRecKind::ukDelete:
@@ -128,6 +131,32 @@ void TSQLGenerator::ShowCopies(RecBuf& record, const std::function<bool(const TF
             records_.ReplaceValue(*field, record, [&](Cell& cell, const Cell&) {
                 record.Records().CopyValue(record.Cells()[changed.FieldNo - 1], cell);
             });
+        }
+    }
+}
+
+// Whether the INSERT of the record has a value for the column.
+bool TSQLGenerator::IsInserted(const TFieldDesc& column, const Item& record) {
+    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    return std::ranges::find(table_.DataFields, &column) != table_.DataFields.end() && GetInsertExpression(column).empty() &&
+           isGiven(FindNewValue(column, isGiven, record));
+}
+
+// The values that the server makes for a new record are not those that it may have been copied with.
+void TSQLGenerator::ForgetWhatIsMade(RecBuf& record) {
+    for (const auto* column : table_.Fields) {
+        const bool isInserted = IsInserted(*column, record);
+        const auto forget = [&](const TFieldDesc& field) {
+            auto& cell = record.Cells()[field.FieldNo - 1];
+            if (!isInserted) {
+                records_.ReplaceValue(field, record, [](Cell&, const Cell&) {});
+                cell.SetNull();
+            }
+            cell.IsUnknown = !isInserted || table_.ChangesValues;
+        };
+        forget(*column);
+        for (const auto* copy : table_.Copies) {
+            if (copy->ActualName == column->ActualName) forget(*copy);
         }
     }
 }
@@ -173,7 +202,10 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     }
     sql.Text = "INSERT INTO " + GetTableName(table, false);
     sql.Text += columns.empty() ? " DEFAULT VALUES" : "\n  (" + columns + ")\nVALUES\n  (" + values + ")";
-    sql.Text += GetReturningClause(true);
+    TFieldList made;
+    std::ranges::copy_if(table.FoundBy, std::back_inserter(made),
+                         [&](const auto* field) { return table.ChangesValues || !IsInserted(*field, record); });
+    sql.Text += GetReturningClause(made);
     return sql;
 }
 
@@ -195,7 +227,7 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     }
     if (changes.empty()) return sql;
     sql.Text = "UPDATE " + GetTableName(table) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord) +
-               GetReturningClause(false);
+               GetReturningClause(table.ChangesValues ? table.FoundBy : TFieldList());
     return sql;
 }
 

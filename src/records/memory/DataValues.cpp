@@ -227,6 +227,8 @@ void TData::ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<vo
         put(cell, old);
         if (cell.Kind == CellKind::None) cell.Kind = CellKind::Inline;  // null, but given and not missing
         cell.IsChanged = true;
+        cell.IsDecrypted = field.Encryption != nullptr;
+        cell.IsMade = cell.IsUnknown = false;
         FieldChanged(field, record);
     } catch (...) {
         records.Release(cell);

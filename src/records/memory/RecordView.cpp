@@ -186,7 +186,8 @@ void RecordView::PlaceAsked(bool areAll) {
 void RecordView::PlaceFew() {
     Rearrange([this] {
         for (auto& [record, isNew, isShown] : asked_) {
-            if (!std::exchange(isNew, false)) std::erase(Shown, record);
+            const int index = record && !std::exchange(isNew, false) ? Find(*record) : -1;
+            if (index >= 0) Shown.erase(Shown.begin() + index);
         }
         for (const auto& [record, isNew, isShown] : asked_) {
             if (record && isShown) Shown.insert(Shown.begin() + static_cast<std::ptrdiff_t>(IndexFor(*record)), record);

@@ -25,7 +25,11 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
         " c.relkind = 'r' AND c.relhassubclass, pg_catalog.quote_ident(fn.nspname), ";
     sql += connection.VersionIsEqualOrHigher(8, 3) ? "t.typarray <> '0', " : "false, ";
     sql += connection.VersionIsEqualOrHigher(10, 0) ? "a.attidentity, " : "'', ";
-    sql += connection.VersionIsEqualOrHigher(12, 0) ? "a.attgenerated" : "''";
+    sql += connection.VersionIsEqualOrHigher(12, 0) ? "a.attgenerated, " : "'', ";
+    // Triggers for each row that come before it is stored, or instead. Behind a view or a partitioned table there may be others.
+    sql += isRedshift ? "false"
+                      : "c.relkind <> 'r' OR EXISTS (SELECT 1 FROM pg_catalog.pg_trigger g WHERE g.tgrelid = c.oid"
+                        " AND g.tgtype & 1 <> 0 AND g.tgtype & 66 <> 0 AND g.tgtype & 20 <> 0)";
     sql +=
         " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
@@ -43,7 +47,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
 
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
     PgColumnInfos columns;
-    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 14);
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 15);
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
         auto& column = columns.emplace_back();
@@ -61,6 +65,7 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         column.HasArrays = value(11) == "t";
         column.IsIdentity = !value(12).empty();
         column.IsComputed = value(12) == "a" || !value(13).empty();
+        column.IsChanged = value(14) == "t";
     }
     return columns;
 }

@@ -27,6 +27,7 @@ struct PgColumnInfo {
         false;  // other tables inherit from its table: a query finds their records, too, which may have the same key
     bool IsIdentity = false;  // numbered by the server
     bool IsComputed = false;  // always set by the server: it takes no value
+    bool IsChanged = false;   // its table may store other values than a statement brings
 };
 using PgColumnInfos = std::vector<PgColumnInfo>;
 

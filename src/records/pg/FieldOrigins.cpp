@@ -165,6 +165,7 @@ private:
         table.Schema = column->Schema;
         table.Name = column->Table;
         table.RepeatsKeys = column->IsInherited && !table.IsOnly;
+        table.ChangesValues = column->IsChanged;
     }
 
     int FindOrAdd(const PgColumnInfo& column) {
