@@ -8,10 +8,8 @@
 
 namespace {
 
-// By the program itself: what OnCalcFields puts into a field of the query needs no statement. A row changes with its members.
-bool IsPut(const TFieldDesc& field, const Item& record) {
-    return field.ObjectType || record.Cells()[field.FieldNo - 1].IsChanged;
-}
+// By the program itself: what OnCalcFields puts into a field of the query needs no statement.
+bool IsPut(const TFieldDesc& field, const Item& record) { return record.Cells()[field.FieldNo - 1].IsChanged; }
 
 [[noreturn]] void RaiseNotWritten(const TFieldDesc& field, const std::string& reason) {
     throw Exception("Field " + field.Name + " cannot be written: " + reason);

@@ -230,6 +230,7 @@ void TData::ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<vo
         cell.IsDecrypted = field.Encryption != nullptr;
         cell.IsMade = cell.IsUnknown = false;
         FieldChanged(field, record);
+        for (const auto* row = field.ParentField; row; row = row->ParentField) record.Cells()[row->FieldNo - 1].IsChanged = true;
     } catch (...) {
         records.Release(cell);
         cell = old;
