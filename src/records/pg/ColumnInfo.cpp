@@ -29,7 +29,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
     // Triggers for each row that come before it is stored, or instead. Behind a view or a partitioned table there may be others.
     sql += isRedshift ? "false"
                       : "c.relkind <> 'r' OR EXISTS (SELECT 1 FROM pg_catalog.pg_trigger g WHERE g.tgrelid = c.oid"
-                        " AND g.tgtype & 1 <> 0 AND g.tgtype & 66 <> 0 AND g.tgtype & 20 <> 0)";
+                        " AND (g.tgtype & 1) > 0 AND (g.tgtype & 66) > 0 AND (g.tgtype & 20) > 0)";
     sql +=
         " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
