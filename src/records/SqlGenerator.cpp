@@ -99,13 +99,9 @@ TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
     // An event may have opened the set anew.
     if (&update.NewRecord.Records() != records_.GetStorage().get()) throw Exception("The record belongs to another result");
     switch (update.Kind) {
-        case TUpdateRecKind::ukInsert: {
+        case TUpdateRecKind::ukInsert:
             NeedUpdatingTable();
-            auto sql = GenerateInsertSQL(update.NewRecord);
-            ShowCopies(update.NewRecord, [&](const TFieldDesc& field) { return TData::IsGiven(field, update.NewRecord); });
-            ForgetWhatIsMade(update.NewRecord);
-            return sql;
-        }
+            return GenerateInsertSQL(update.NewRecord);
         case TUpdateRecKind::ukDelete:
             return GenerateDeleteSQL(update.OldRecord);
         default: {
@@ -133,32 +129,6 @@ void TSQLGenerator::ShowCopies(RecBuf& record, const std::function<bool(const TF
     }
 }
 
-// Whether the INSERT of the record has a value for the column.
-bool TSQLGenerator::IsInserted(const TFieldDesc& column, const Item& record) {
-    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
-    return std::ranges::find(table_.DataFields, &column) != table_.DataFields.end() && GetInsertExpression(column).empty() &&
-           isGiven(FindNewValue(column, isGiven, record));
-}
-
-// The values that the server makes for a new record are not those that it may have been copied with.
-void TSQLGenerator::ForgetWhatIsMade(RecBuf& record) {
-    for (const auto* column : table_.Fields) {
-        const bool isInserted = IsInserted(*column, record);
-        const auto forget = [&](const TFieldDesc& field) {
-            auto& cell = record.Cells()[field.FieldNo - 1];
-            if (!isInserted) {
-                records_.ReplaceValue(field, record, [](Cell&, const Cell&) {});
-                cell.SetNull();
-            }
-            cell.IsUnknown = !isInserted || table_.ChangesValues;
-        };
-        forget(*column);
-        for (const auto* copy : table_.Copies) {
-            if (copy->ActualName == column->ActualName) forget(*copy);
-        }
-    }
-}
-
 // Of the fields that show the same column, the one whose value is to be written.
 const TFieldDesc& TSQLGenerator::FindNewValue(const TFieldDesc& column, const std::function<bool(const TFieldDesc&)>& isNew,
                                               const Item& record) const {
@@ -177,6 +147,37 @@ bool TSQLGenerator::IsChanged(const TFieldDesc& field, const Item& newRecord, co
     return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
 }
 
+// The columns that get their values from the record.
+TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOnly) {
+    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    TFieldList inserted;
+    std::ranges::copy_if(table_.DataFields, std::back_inserter(inserted), [&](const auto* column) {
+        const bool isWanted = !modifiedFieldsOnly || isGiven(FindNewValue(*column, isGiven, record));
+        return isWanted && GetInsertExpression(*column).empty();
+    });
+    return inserted;
+}
+
+// What the server makes for the record is not what it may have been copied with.
+TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly) {
+    auto sql = GenerateInsertSQL(static_cast<const Item&>(record), modifiedFieldsOnly);
+    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    ShowCopies(record, isGiven);
+    const auto inserted = FindInserted(record, modifiedFieldsOnly);
+    for (const auto& field : records_.Fields()) {
+        if (!field->IsColumn()) continue;
+        auto& cell = record.Cells()[field->FieldNo - 1];
+        const auto isShown = [&](const auto* column) { return column->ActualName == field->ActualName; };
+        const bool isMade = table_.Has(*field) && std::ranges::none_of(inserted, isShown);
+        if (isMade) {
+            records_.ReplaceValue(*field, record, [](Cell&, const Cell&) {});
+            cell.SetNull();
+        }
+        cell.IsUnknown = isMade || (table_.Has(*field) && table_.ChangesValues);
+    }
+    return sql;
+}
+
 TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly) {
     TGeneratedSql sql;
     const auto& table = GetUpdatingTable();
@@ -186,15 +187,14 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
         RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
     }
     if (table.Name.empty()) return sql;
+    const auto inserted = FindInserted(record, modifiedFieldsOnly);
+    const auto isInserted = [&](const auto* column) { return std::ranges::find(inserted, column) != inserted.end(); };
     const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
     std::string columns, values;
     for (const auto* column : table.DataFields) {
         auto value = GetInsertExpression(*column);
-        if (value.empty()) {
-            const auto& field = FindNewValue(*column, isGiven, record);
-            if (modifiedFieldsOnly && !isGiven(field)) continue;
-            value = AddMarker(sql, field, record);
-        }
+        if (isInserted(column)) value = AddMarker(sql, FindNewValue(*column, isGiven, record), record);
+        if (value.empty()) continue;
         AddToList(columns, GetColumnName(*column));
         AddToList(values, value);
     }
@@ -202,8 +202,8 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     sql.Text += columns.empty() ? " DEFAULT VALUES" : "\n  (" + columns + ")\nVALUES\n  (" + values + ")";
     TFieldList made;
     std::ranges::copy_if(table.FoundBy, std::back_inserter(made),
-                         [&](const auto* field) { return table.ChangesValues || !IsInserted(*field, record); });
-    sql.Text += GetReturningClause(made);
+                         [&](const auto* field) { return table.ChangesValues || !isInserted(field); });
+    AddReturningClause(sql, made);
     return sql;
 }
 
@@ -224,8 +224,8 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
         AddToList(changes, GetColumnName(*column) + " = " + AddMarker(sql, field, newRecord));
     }
     if (changes.empty()) return sql;
-    sql.Text = "UPDATE " + GetTableName(table) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord) +
-               GetReturningClause(table.ChangesValues ? table.FoundBy : TFieldList());
+    sql.Text = "UPDATE " + GetTableName(table) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord);
+    AddReturningClause(sql, table.ChangesValues ? table.FoundBy : TFieldList());
     return sql;
 }
 

@@ -46,7 +46,8 @@ public:
     // Without a change there is no UPDATE. A change that no column takes is an error, also beside others: "Field %s cannot be
     // written". So is any change when the query has no table.
     // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns.
-    TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
+    TGeneratedSql GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly = true);
+    TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);  // to look at: see below
     TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateDeleteSQL(const Item& record);
     // The one that the update needs. Fields of the new record that show a column twice get its new value.
@@ -66,8 +67,8 @@ protected:
 
     // What an INSERT writes for a field in place of its value; empty: the value.
     virtual std::string GetInsertExpression(const TFieldDesc&) { return {}; }
-    // What stands behind an INSERT or UPDATE. The values of some fields must come back.
-    virtual std::string GetReturningClause(const TFieldList& /*some*/) { return {}; }
+    // For the end of an INSERT or UPDATE. The server may have made the values of some fields that find the record again.
+    virtual void AddReturningClause(TGeneratedSql&, const TFieldList& /*made*/) {}
 
     std::string GetTableName(std::string_view name) const { return info_.NormalizeName(name, QuoteNames); }
     std::string GetTableName(const TUpdatingTable& table, bool isRead = true) const;
@@ -86,8 +87,7 @@ private:
                                    const Item& record) const;
     bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;
     void ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const;
-    bool IsInserted(const TFieldDesc& column, const Item& record);
-    void ForgetWhatIsMade(RecBuf& record);
+    TFieldList FindInserted(const Item& record, bool modifiedFieldsOnly);
     void CheckIsQuery() const;
 
     TUpdatingTableOptions options_;

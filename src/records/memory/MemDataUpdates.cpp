@@ -80,13 +80,18 @@ bool TakeNewValues(RecordStorage& records, const Item& given, const Item& change
     return isNew;
 }
 
-// What a function that writes a change has put into the record comes from the source: nobody has typed it.
-void SetMarks(const Item& given, RecBuf& record, bool isToBeMadeAnew) {
-    for (int i = 0; i < record.Records().Fields.Count(); ++i) {
+// Calls a function that writes a change. What it puts into the record comes from the source: nobody has typed it.
+template <class Call> void CallWriter(TUpdateRecKind kind, bool isFinal, const Item& given, RecBuf& record, const Call& call) {
+    const auto count = record.Records().Fields.Count();
+    // The source may make a new record other than the one that it was copied from.
+    for (int i = 0; i < count && kind == ukInsert; ++i) record.Cells()[i].IsUnknown = !given.Cells()[i].IsChanged;
+    call();
+    for (int i = 0; i < count; ++i) {
         const auto& before = given.Cells()[i];
         auto& cell = record.Cells()[i];
         cell.IsChanged = before.IsChanged;
-        cell.IsMade = isToBeMadeAnew && !before.IsChanged && (before.IsMade || !IsSame(before, cell));
+        // For another record, or another try, it is to be made anew.
+        cell.IsMade = (kind == ukInsert || !isFinal) && !before.IsChanged && (before.IsMade || !IsSame(before, cell));
     }
 }
 
@@ -210,8 +215,7 @@ bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* ite
     const auto write = writer.OnChangeRecord;
     if (cachedUpdates_ || !write) return false;
     const RecBuf given(storage_, record);
-    CallAt(writer, item, [&] { write(kind, record); });
-    SetMarks(given, record, kind == ukInsert);
+    CallWriter(kind, true, given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
     return true;
 }
 
@@ -474,8 +478,8 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         auto& writer = OnApplyRecord ? *this : GetOwner();
         if (const auto apply = writer.OnApplyRecord) {
             const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
-            CallAt(writer, &item, [&] { result = apply({kind, newRecord, oldRecord, isLast}); });
-            SetMarks(given, newRecord, true);
+            const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
+            CallWriter(kind, false, given, newRecord, [&] { CallAt(writer, &item, run); });
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {

@@ -31,7 +31,7 @@ std::string TCustomPgSQLGenerator::GetInsertExpression(const TFieldDesc& field) 
     return &field == GetSequenceField() ? "pg_catalog.nextval(" + PgSQLInfo.QuoteStr(KeySequence) + ")" : "";
 }
 
-std::string TCustomPgSQLGenerator::GetReturningClause(const TFieldList& some) {
+void TCustomPgSQLGenerator::AddReturningClause(TGeneratedSql& sql, const TFieldList& made) {
     const auto& keyFields = GetUpdatingTable().KeyFields;
     const auto isIn = [](const TFieldList& fields, const auto* field) {
         return std::ranges::find(fields, field) != fields.end();
@@ -39,10 +39,12 @@ std::string TCustomPgSQLGenerator::GetReturningClause(const TFieldList& some) {
     std::string columns;
     for (const auto* field : GetUpdatingTable().Fields) {
         const bool isWanted = ReturnFieldValues && (!IsLong(field->Stored()) || isIn(keyFields, field));
-        if (!isWanted && (field->Encryption || !isIn(some, field))) continue;
+        if (!isWanted && (field->Encryption || !isIn(made, field))) continue;
         AddToList(columns, GetColumnName(*field) + " AS " + PgSQLInfo.QuoteIfNeeded(field->Name));
     }
-    return columns.empty() ? "" : "\nRETURNING\n  " + columns;
+    if (columns.empty()) return;
+    const bool isAsked = ReturnFieldValues || isIn(made, GetSequenceField());
+    (isAsked ? sql.Text : sql.Returning) += "\nRETURNING\n  " + columns;
 }
 
 TGeneratedSql TCustomPgSQLGenerator::GenerateLockSQL(const Item& record) {

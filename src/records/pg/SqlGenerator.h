@@ -11,8 +11,7 @@ public:
     explicit TCustomPgSQLGenerator(TPgSQLRecordSet& records) : TSQLGenerator(records, PgSQLInfo) {}
     explicit TCustomPgSQLGenerator(TSmartFetch& records) : TSQLGenerator(records.GetQuery(), PgSQLInfo) {}
 
-    // INSERT and UPDATE return the record as it is then, without long values that are no key. Otherwise they only return what
-    // finds the record again, if the server may have made it.
+    // INSERT and UPDATE return the record as it is then, without long values that are no key.
     bool ReturnFieldValues = false;
     // An INSERT takes the value of the first key field from this sequence, and returns it.
     std::string KeySequence;
@@ -31,5 +30,5 @@ public:
 private:
     const TFieldDesc* GetSequenceField();
     std::string GetInsertExpression(const TFieldDesc& field) override;
-    std::string GetReturningClause(const TFieldList& some) override;
+    void AddReturningClause(TGeneratedSql& sql, const TFieldList& made) override;
 };
