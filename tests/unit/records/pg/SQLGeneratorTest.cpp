@@ -449,6 +449,50 @@ TEST_F(SQLGeneratorTest, CopiesHaveKeysOfTheirOwn) {
     Run("DROP SCHEMA copies CASCADE; RESET search_path");
 }
 
+// Programs go on with the text of an INSERT, or write one of their own.
+TEST_F(SQLGeneratorTest, CopiesAreKnownByWhatComesBack) {
+    const std::pair<const char*, const char*> ways[] = {
+        {" ON CONFLICT (code) DO UPDATE SET what = 'stored'", "1,a,original;2,b,copy;"},
+        {" RETURNING id, what", "1,a,original;2,b,stored;3,c,copy;"},
+        {" ON CONFLICT (code) DO NOTHING RETURNING id", "1,a,original;2,b,stored;3,c,copy;"},
+        {"own", "1,a,original;2,b,stored;3,c,copied;"},
+    };
+    for (const auto& [way, expected] : ways) {
+        SCOPED_TRACE(way);
+        const bool isOwn = std::string_view(way) == "own", isUpdate = std::string_view(way).ends_with("'stored'");
+        Run("DROP TABLE IF EXISTS orders; CREATE TEMP TABLE orders (id serial PRIMARY KEY, code text UNIQUE, what text)");
+        Run("INSERT INTO orders (code, what) VALUES ('a', 'original'), ('b', 'stored')");
+        TPgSQLRecordSet records(connection);
+        TCustomPgSQLGenerator generator(records);
+        records.GetCommand().SetSQL("SELECT * FROM orders WHERE id = 1");
+        records.Open();
+        records.OnChangeRecord = [&](TUpdateRecKind kind, RecBuf& record) {
+            const auto* old = records.GetCurrentItem();
+            TPgSQLRecordSet answer(connection);
+            if (kind == ukInsert && isOwn) {
+                answer.GetCommand().SetSQL("INSERT INTO orders (code, what) VALUES ('c', 'copied')");
+            } else {
+                auto sql = generator.GenerateSQL({kind, record, old ? *old : record, true});
+                if (kind == ukInsert) sql.Text += way;
+                sql.SetTo(answer.GetCommand());
+            }
+            answer.Execute();
+            Take(records, record, answer);
+        };
+        records.SetRecordNo(1);
+        auto copy = isOwn ? records.GetRecord() : records.InitRecord();
+        if (!isOwn) Put(records, copy, "code", isUpdate ? "b" : "c");
+        records.AppendRecord(copy);
+        if (isOwn) {
+            EXPECT_THROW(Change(records, "what", "copy"), Exception);
+            EXPECT_THROW(records.DeleteRecord(), Exception);
+        } else {
+            Change(records, "what", "copy");
+        }
+        EXPECT_EQ(Run("SELECT * FROM orders ORDER BY id"), expected);
+    }
+}
+
 // Orders are shown with the names of their customers, and read again after each change. Neither those names nor what the server
 // has made of an order count as typed by the program, also when a transaction is undone and the changes are made once more.
 TEST_F(SQLGeneratorTest, WritesOnlyWhatWasTyped) {
