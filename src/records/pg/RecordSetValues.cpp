@@ -35,7 +35,7 @@ TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) 
 Variant TPgSQLRecordSet::ReadValue(const TFieldDesc& field, const Item& record) const {
     const auto& cell = GetCell(field, record);
     if (const auto* object = FindChangedObject(field, cell); object && !cell.IsNull) return object->GetOID();
-    return AsRead(field, GetOwnValue(field, field.Show(cell)));
+    return GetOwnValue(field, field.Show(cell));
 }
 
 namespace {
@@ -74,7 +74,7 @@ Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& re
     if (type == dtSQLTimeStamp || type == dtTime || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, type, field.SubDataType));
     }
-    if (family != PgFamily::Numeric && family != PgFamily::Interval) return AsRead(field, GetOwnValue(field, cell));
+    if (family != PgFamily::Numeric && family != PgFamily::Interval) return GetOwnValue(field, cell);
     const auto object = CellToObject(cell, type, field.SubDataType);
     const auto numeric = object.As<TPgNumeric>();
     return numeric ? ToFilterValue(*numeric) : Variant(object);
