@@ -61,7 +61,7 @@ std::string GetMarkerName(const TFieldDesc& field) {
 
 void CheckIsKnown(const TFieldDesc& field, const Cell& cell) {
     if (!cell.IsUnknown) return;
-    throw Exception("The record cannot be found: its " + field.Name + " is made by the server, and has not come back");
+    throw Exception("The record cannot be found: what the server has made of its " + field.Name + " has not come back");
 }
 
 std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,

@@ -12,7 +12,7 @@ struct TGeneratedSql {
     std::string Text;  // empty when there is nothing to do
     std::vector<TParamDesc> Params;
     bool SkipsParsing = false;  // as its query: the markers are $1, $2...
-    std::string Returning;      // a clause that the command gets, unless the program has written one of its own behind the text
+    std::string Returning;      // the end of it, which SetTo adds unless the program has written such a clause of its own
 
     // A marker for one more value. It gets the wanted name, or one like it.
     std::string AddMarker(std::string name, Variant value);

@@ -26,8 +26,6 @@ int FindTable(const std::vector<TTableOrigin>& tables, const std::string& name) 
 
 bool IsSameColumn(const TFieldDesc* a, const TFieldDesc& b) { return a->ActualName == b.ActualName; }
 
-bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
-
 // The fields of some columns of the table; empty when one is missing.
 TFieldList FindColumns(const TFieldList& fields, std::string_view names, const TSQLInfo& info) {
     TFieldList found;
@@ -41,7 +39,16 @@ TFieldList FindColumns(const TFieldList& fields, std::string_view names, const T
     return found;
 }
 
+void SetFoundBy(TUpdatingTable& table, const TFieldOrigins& origins, bool hasUniqueKeys) {
+    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.Finds == TFieldComparison::Same; };
+    const bool isGiven = !table.KeyFields.empty() && !origins[*table.KeyFields.front()].IsKey;
+    table.FindsOneOnly = !table.KeyFields.empty() && hasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
+    table.FoundBy = table.FindsOneOnly || isGiven ? table.KeyFields : table.Fields;
+}
+
 }  // namespace
+
+bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
 
 std::string TFieldComparison::GetCondition(std::string_view column, std::string_view marker) const {
     if (ComparedAs.empty()) return GetKeyCondition(column, marker);
@@ -78,17 +85,6 @@ TFieldList ParseFieldNames(const TFieldDescs& fields, std::string_view names, co
     }
     return list;
 }
-
-namespace {
-
-void SetFoundBy(TUpdatingTable& table, const TFieldOrigins& origins, bool hasUniqueKeys) {
-    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.Finds == TFieldComparison::Same; };
-    const bool isGiven = !table.KeyFields.empty() && !origins[*table.KeyFields.front()].IsKey;
-    table.FindsOneOnly = !table.KeyFields.empty() && hasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
-    table.FoundBy = table.FindsOneOnly || isGiven ? table.KeyFields : table.Fields;
-}
-
-}  // namespace
 
 TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, const TSQLInfo& info,
                                  const TUpdatingTableOptions& options) {

@@ -55,6 +55,7 @@ struct TFieldOrigins {
 };
 
 using TFieldList = std::vector<const TFieldDesc*>;
+bool Contains(const TFieldList& fields, const TFieldDesc& field);
 
 // Those that the query has.
 TFieldList GetColumns(const TFieldDescs& fields);

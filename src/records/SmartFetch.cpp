@@ -14,8 +14,6 @@ namespace {
 // each record has a condition of its own, and planning a thousand of them takes longer than two statements.
 constexpr std::size_t MaxListed = 50'000, MaxConditions = 500;
 
-bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
-
 // The text of a value moves to the memory of its new record.
 Cell CopyCell(const Cell& from, Arena& memory) {
     Cell cell = from;

@@ -158,6 +158,14 @@ TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOn
     return inserted;
 }
 
+// Of the fields that find the record again, those that may have another value than the statement has brought or left.
+TFieldList TSQLGenerator::FindMade(const TFieldList& written) const {
+    TFieldList made;
+    std::ranges::copy_if(table_.FoundBy, std::back_inserter(made),
+                         [&](const auto* field) { return table_.ChangesValues || !Contains(written, *field); });
+    return made;
+}
+
 // What the server makes for the record is not what it may have been copied with.
 TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly) {
     auto sql = GenerateInsertSQL(static_cast<const Item&>(record), modifiedFieldsOnly);
@@ -188,22 +196,18 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     }
     if (table.Name.empty()) return sql;
     const auto inserted = FindInserted(record, modifiedFieldsOnly);
-    const auto isInserted = [&](const auto* column) { return std::ranges::find(inserted, column) != inserted.end(); };
     const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
     std::string columns, values;
     for (const auto* column : table.DataFields) {
         auto value = GetInsertExpression(*column);
-        if (isInserted(column)) value = AddMarker(sql, FindNewValue(*column, isGiven, record), record);
+        if (Contains(inserted, *column)) value = AddMarker(sql, FindNewValue(*column, isGiven, record), record);
         if (value.empty()) continue;
         AddToList(columns, GetColumnName(*column));
         AddToList(values, value);
     }
     sql.Text = "INSERT INTO " + GetTableName(table, false);
     sql.Text += columns.empty() ? " DEFAULT VALUES" : "\n  (" + columns + ")\nVALUES\n  (" + values + ")";
-    TFieldList made;
-    std::ranges::copy_if(table.FoundBy, std::back_inserter(made),
-                         [&](const auto* field) { return table.ChangesValues || !isInserted(field); });
-    AddReturningClause(sql, made);
+    AddReturningClause(sql, FindMade(inserted));
     return sql;
 }
 
@@ -225,7 +229,7 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     }
     if (changes.empty()) return sql;
     sql.Text = "UPDATE " + GetTableName(table) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord);
-    AddReturningClause(sql, table.ChangesValues ? table.FoundBy : TFieldList());
+    AddReturningClause(sql, FindMade(table.DataFields));
     return sql;
 }
 

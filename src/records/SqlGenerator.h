@@ -45,9 +45,10 @@ public:
 
     // Without a change there is no UPDATE. A change that no column takes is an error, also beside others: "Field %s cannot be
     // written". So is any change when the query has no table.
-    // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns.
+    // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns. A RecBuf then holds
+    // nothing any more that the server makes for it.
     TGeneratedSql GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly = true);
-    TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);  // to look at: see below
+    TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateDeleteSQL(const Item& record);
     // The one that the update needs. Fields of the new record that show a column twice get its new value.
@@ -88,6 +89,7 @@ private:
     bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;
     void ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const;
     TFieldList FindInserted(const Item& record, bool modifiedFieldsOnly);
+    TFieldList FindMade(const TFieldList& written) const;
     void CheckIsQuery() const;
 
     TUpdatingTableOptions options_;

@@ -81,17 +81,18 @@ bool TakeNewValues(RecordStorage& records, const Item& given, const Item& change
 }
 
 // Calls a function that writes a change. What it puts into the record comes from the source: nobody has typed it.
-template <class Call> void CallWriter(TUpdateRecKind kind, bool isFinal, const Item& given, RecBuf& record, const Call& call) {
-    const auto count = record.Records().Fields.Count();
+template <class Call>
+void CallWriter(TUpdateRecKind kind, bool mayBeUndone, const Item& given, RecBuf& record, const Call& call) {
+    const int count = record.Records().Fields.Count();
     // The source may make a new record other than the one that it was copied from.
     for (int i = 0; i < count && kind == ukInsert; ++i) record.Cells()[i].IsUnknown = !given.Cells()[i].IsChanged;
     call();
     for (int i = 0; i < count; ++i) {
         const auto& before = given.Cells()[i];
         auto& cell = record.Cells()[i];
+        const bool isMade = before.IsMade || !IsSame(before, cell);
         cell.IsChanged = before.IsChanged;
-        // For another record, or another try, it is to be made anew.
-        cell.IsMade = (kind == ukInsert || !isFinal) && !before.IsChanged && (before.IsMade || !IsSame(before, cell));
+        cell.IsMade = isMade && !before.IsChanged && (kind == ukInsert || mayBeUndone);  // and is made anew another time
     }
 }
 
@@ -101,14 +102,14 @@ void DropMarks(RecordStorage& records, Item& item) {
 }
 
 // Stores a changed record. What does not wait for the source does not count as changed.
-void Store(RecordStorage& records, const RecBuf& changed, Item& item, bool isToWait) {
+void Store(RecordStorage& records, const Item& changed, Item& item, bool isToWait) {
     for (int i = 0; i < records.Fields.Count(); ++i) {
-        const Item& from = changed;
-        auto& cell = item.Cells()[i];
-        const bool wasChanged = cell.IsChanged, isMade = cell.IsMade && IsSame(cell, from.Cells()[i]);
-        records.CopyValue(from.Cells()[i], cell);
-        if (!isToWait) cell.IsChanged = wasChanged;
-        cell.IsMade = isMade;
+        const auto& from = changed.Cells()[i];
+        auto& to = item.Cells()[i];
+        const bool isMade = to.IsMade && IsSame(to, from), isChanged = isToWait ? from.IsChanged : to.IsChanged;
+        records.CopyValue(from, to);
+        to.IsMade = isMade;
+        to.IsChanged = isChanged;
     }
 }
 
@@ -215,7 +216,7 @@ bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* ite
     const auto write = writer.OnChangeRecord;
     if (cachedUpdates_ || !write) return false;
     const RecBuf given(storage_, record);
-    CallWriter(kind, true, given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
+    CallWriter(kind, false, given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
     return true;
 }
 
@@ -479,7 +480,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         if (const auto apply = writer.OnApplyRecord) {
             const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
             const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
-            CallWriter(kind, false, given, newRecord, [&] { CallAt(writer, &item, run); });
+            CallWriter(kind, true, given, newRecord, [&] { CallAt(writer, &item, run); });
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {
@@ -549,14 +550,14 @@ void TMemData::CancelUpdates() {
 
 void TMemData::RevertRecord() {
     if (GetUpdateStatus() == isUnmodified) return;
-    auto* item = const_cast<Item*>(GetCurrentItem());
-    const auto number = item->Rollback->Place;
+    auto& item = NeedCurrentItem();
+    const auto number = item.Rollback->Place;
     Settle();
     FetchFollowers();
     auto& shared = Shared();
-    if (!shared.IsChange(number, *item)) return;
+    if (!shared.IsChange(number, item)) return;
     shared.RemoveChange(number);
-    Revert({{number, item}});
+    Revert({{number, &item}});
 }
 
 // Back to what the source has, which is more than before when some changes have been applied.

@@ -26,10 +26,13 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
     sql += connection.VersionIsEqualOrHigher(8, 3) ? "t.typarray <> '0', " : "false, ";
     sql += connection.VersionIsEqualOrHigher(10, 0) ? "a.attidentity, " : "'', ";
     sql += connection.VersionIsEqualOrHigher(12, 0) ? "a.attgenerated, " : "'', ";
-    // Triggers for each row that come before it is stored, or instead. Behind a view or a partitioned table there may be others.
-    sql += isRedshift ? "false"
-                      : "c.relkind <> 'r' OR EXISTS (SELECT 1 FROM pg_catalog.pg_trigger g WHERE g.tgrelid = c.oid"
-                        " AND (g.tgtype & 1) > 0 AND (g.tgtype & 66) > 0 AND (g.tgtype & 20) > 0)";
+    // By triggers for each row that come before it is stored, or instead, also those of a partition; nobody knows what stands
+    // behind a view or a foreign table.
+    sql += isRedshift
+               ? "false"
+               : "c.relkind = 'v' OR c.relkind = 'f' OR EXISTS (SELECT 1 FROM pg_catalog.pg_trigger g"
+                 " WHERE (g.tgtype & 1) > 0 AND (g.tgtype & 66) > 0 AND (g.tgtype & 20) > 0 AND (g.tgrelid = c.oid"
+                 " OR (c.relkind = 'p' AND EXISTS (SELECT 1 FROM pg_catalog.pg_inherits h WHERE h.inhrelid = g.tgrelid))))";
     sql +=
         " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"

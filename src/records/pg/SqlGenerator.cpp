@@ -33,17 +33,15 @@ std::string TCustomPgSQLGenerator::GetInsertExpression(const TFieldDesc& field) 
 
 void TCustomPgSQLGenerator::AddReturningClause(TGeneratedSql& sql, const TFieldList& made) {
     const auto& keyFields = GetUpdatingTable().KeyFields;
-    const auto isIn = [](const TFieldList& fields, const auto* field) {
-        return std::ranges::find(fields, field) != fields.end();
-    };
     std::string columns;
     for (const auto* field : GetUpdatingTable().Fields) {
-        const bool isWanted = ReturnFieldValues && (!IsLong(field->Stored()) || isIn(keyFields, field));
-        if (!isWanted && (field->Encryption || !isIn(made, field))) continue;
+        const bool isWanted = ReturnFieldValues && (!IsLong(field->Stored()) || Contains(keyFields, *field));
+        if (!isWanted && (field->Encryption || !Contains(made, *field))) continue;
         AddToList(columns, GetColumnName(*field) + " AS " + PgSQLInfo.QuoteIfNeeded(field->Name));
     }
     if (columns.empty()) return;
-    const bool isAsked = ReturnFieldValues || isIn(made, GetSequenceField());
+    const auto* sequenceField = GetSequenceField();
+    const bool isAsked = ReturnFieldValues || (sequenceField && Contains(made, *sequenceField));
     (isAsked ? sql.Text : sql.Returning) += "\nRETURNING\n  " + columns;
 }
 
