@@ -158,11 +158,18 @@ TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOn
     return inserted;
 }
 
-// Of the fields that find the record again, those that may have another value than the statement has brought or left.
-TFieldList TSQLGenerator::FindMade(const TFieldList& written) const {
+// By the server, when a statement has written these columns. Others without a default are null.
+bool TSQLGenerator::MayBeMade(const TFieldDesc& column, const TFieldList& written) {
+    if (table_.ChangesValues) return true;
+    if (Contains(written, column)) return false;
+    const auto& origin = records_.DescribeFieldOrigins()[column];
+    return origin.IsComputed || column.AutoIncrement || !origin.DefaultExpression.empty() || !GetInsertExpression(column).empty();
+}
+
+// Of the fields that find the record again.
+TFieldList TSQLGenerator::FindMade(const TFieldList& written) {
     TFieldList made;
-    std::ranges::copy_if(table_.FoundBy, std::back_inserter(made),
-                         [&](const auto* field) { return table_.ChangesValues || !Contains(written, *field); });
+    std::ranges::copy_if(table_.FoundBy, std::back_inserter(made), [&](const auto* field) { return MayBeMade(*field, written); });
     return made;
 }
 
@@ -176,12 +183,13 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFiel
         if (!field->IsColumn()) continue;
         auto& cell = record.Cells()[field->FieldNo - 1];
         const auto isShown = [&](const auto* column) { return column->ActualName == field->ActualName; };
-        const bool isMade = table_.Has(*field) && std::ranges::none_of(inserted, isShown);
-        if (isMade) {
+        const auto column = std::ranges::find_if(table_.Fields, isShown);
+        const bool isWritten = table_.Has(*field);
+        if (isWritten && !Contains(inserted, **column)) {
             records_.ReplaceValue(*field, record, [](Cell&, const Cell&) {});
             cell.SetNull();
         }
-        cell.IsUnknown = isMade || (table_.Has(*field) && table_.ChangesValues);
+        cell.IsUnknown = isWritten && MayBeMade(**column, inserted);
     }
     return sql;
 }

@@ -89,7 +89,8 @@ private:
     bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;
     void ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const;
     TFieldList FindInserted(const Item& record, bool modifiedFieldsOnly);
-    TFieldList FindMade(const TFieldList& written) const;
+    bool MayBeMade(const TFieldDesc& column, const TFieldList& written);
+    TFieldList FindMade(const TFieldList& written);
     void CheckIsQuery() const;
 
     TUpdatingTableOptions options_;

@@ -85,7 +85,9 @@ template <class Call>
 void CallWriter(TUpdateRecKind kind, bool mayBeUndone, const Item& given, RecBuf& record, const Call& call) {
     const int count = record.Records().Fields.Count();
     // The source may make a new record other than the one that it was copied from.
-    for (int i = 0; i < count && kind == ukInsert; ++i) record.Cells()[i].IsUnknown = !given.Cells()[i].IsChanged;
+    for (int i = 0; i < count && kind == ukInsert; ++i) {
+        record.Cells()[i].IsUnknown = !given.Cells()[i].IsNull && !given.Cells()[i].IsChanged;
+    }
     call();
     for (int i = 0; i < count; ++i) {
         const auto& before = given.Cells()[i];
