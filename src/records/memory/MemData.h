@@ -232,7 +232,6 @@ private:
     void Changed();  // at the end of all that changes records
     void Finish(const std::vector<Item*>& changes);
     void Revert(const SharedRecords::Changes& changes);
-    bool ForgetMadeValues(Item& item);
     TUpdateRecAction ApplyUpdate(std::uint32_t first, Item& item);
 
     int position_ = -1;              // among the shown records

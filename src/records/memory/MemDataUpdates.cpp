@@ -574,17 +574,21 @@ void TMemData::Revert(const SharedRecords::Changes& changes) {
     for (std::size_t i = 0; i < items.size() && OnRevertRecord; ++i) OnRevertRecord();
 }
 
-// What the source has made of the changes it makes anew.
-bool TMemData::ForgetMadeValues(Item& item) {
+namespace {
+
+// What the source has made of a change, it makes anew. False when there is nothing.
+bool ForgetMadeValues(RecordStorage& records, Item& item) {
     bool isFound = false;
-    for (int i = 0; i < Fields().Count(); ++i) {
+    for (int i = 0; i < records.Fields.Count(); ++i) {
         auto& cell = item.Cells()[i];
         if (!cell.IsMade || cell.IsChanged) continue;
-        storage_->CopyValue(item.Rollback->Cells()[i], cell);
+        records.CopyValue(item.Rollback->Cells()[i], cell);
         isFound = true;
     }
     return isFound;
 }
+
+}  // namespace
 
 void TMemData::RestoreUpdates() {
     if (!Shared().HasChanges()) return;
@@ -603,7 +607,7 @@ void TMemData::RestoreUpdates() {
         }
         if (item->Status != isDeleted) {
             item->Status = IsInSource(*item) ? isUpdated : isAppended;
-            if (ForgetMadeValues(*item)) remade.emplace_back(item, item->Life);
+            if (ForgetMadeValues(records, *item)) remade.emplace_back(item, item->Life);
         } else if (IsInSource(*item)) {
             records.CopyRecord(*item->Rollback, *item);
         } else {
