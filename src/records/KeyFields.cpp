@@ -101,7 +101,8 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
         table.IsOnly = origin.IsOnly;
         hasUniqueKeys = !origin.RepeatsKeys;
         table.MayLackRecords = origin.MayLackRecords;
-        table.ChangesValues = origin.ChangesValues;
+        table.ChangesInserts = origin.ChangesInserts;
+        table.ChangesUpdates = origin.ChangesUpdates;
         table.LacksKey = origin.MayHideValues;
     }
 

@@ -42,7 +42,8 @@ struct TTableOrigin : TVkTableInfo {
     bool RepeatsKeys = false;     // tables that inherit from it have records with the same keys
     bool MayLackRecords = false;  // a row of the query may have no record of it...
     bool MayHideValues = false;   // ...or show null for a value
-    bool ChangesValues = false;   // triggers, or what stands behind a view, may store others than a statement brings
+    // Triggers, or what stands behind a view, may store other values than such a statement brings.
+    bool ChangesInserts = false, ChangesUpdates = false;
 };
 
 struct TFieldOrigins {
@@ -75,13 +76,12 @@ struct TUpdatingTable {
     std::string Name;    // as SQL text; empty when there is none, or no field of it
     std::string Schema;  // the same; empty when only the name is known
     bool IsOnly = false;
-    TFieldList Fields;            // those that come from it, each column once
-    TFieldList Copies;            // further fields with the same columns
-    TFieldList DataFields;        // those that can be written
-    TFieldList KeyFields;         // those that tell its records apart; may be empty
-    bool LacksKey = false;        // the table has a key, but not all of it is in the query
-    bool MayLackRecords = false;  // see TTableOrigin
-    bool ChangesValues = false;   // the same
+    TFieldList Fields;      // those that come from it, each column once
+    TFieldList Copies;      // further fields with the same columns
+    TFieldList DataFields;  // those that can be written
+    TFieldList KeyFields;   // those that tell its records apart; may be empty
+    bool LacksKey = false;  // the table has a key, but not all of it is in the query
+    bool MayLackRecords = false, ChangesInserts = false, ChangesUpdates = false;  // see TTableOrigin
 
     TFieldList FoundBy;         // those whose values find a record again: its key, or all
     bool FindsOneOnly = false;  // the server sees to it that no two records have the same values there

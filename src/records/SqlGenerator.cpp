@@ -158,18 +158,18 @@ TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOn
     return inserted;
 }
 
-// By the server, when a statement has written these columns. Others without a default are null.
-bool TSQLGenerator::MayBeMade(const TFieldDesc& column, const TFieldList& written) {
-    if (table_.ChangesValues) return true;
+// By the server alone, when a statement has written these columns. Others without a default are null.
+bool TSQLGenerator::IsMade(const TFieldDesc& column, const TFieldList& written) {
     if (Contains(written, column)) return false;
     const auto& origin = records_.DescribeFieldOrigins()[column];
     return origin.IsComputed || column.AutoIncrement || !origin.DefaultExpression.empty() || !GetInsertExpression(column).empty();
 }
 
-// Of the fields that find the record again.
-TFieldList TSQLGenerator::FindMade(const TFieldList& written) {
+// Of the fields that find the record again, those that the server may make.
+TFieldList TSQLGenerator::FindMade(const TFieldList& written, bool mayChange) {
     TFieldList made;
-    std::ranges::copy_if(table_.FoundBy, std::back_inserter(made), [&](const auto* field) { return MayBeMade(*field, written); });
+    std::ranges::copy_if(table_.FoundBy, std::back_inserter(made),
+                         [&](const auto* field) { return mayChange || IsMade(*field, written); });
     return made;
 }
 
@@ -189,7 +189,7 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFiel
             records_.ReplaceValue(*field, record, [](Cell&, const Cell&) {});
             cell.SetNull();
         }
-        cell.IsUnknown = isWritten && MayBeMade(**column, inserted);
+        cell.IsUnknown = isWritten && (table_.ChangesInserts || IsMade(**column, inserted));
     }
     return sql;
 }
@@ -215,7 +215,7 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     }
     sql.Text = "INSERT INTO " + GetTableName(table, false);
     sql.Text += columns.empty() ? " DEFAULT VALUES" : "\n  (" + columns + ")\nVALUES\n  (" + values + ")";
-    AddReturningClause(sql, FindMade(inserted));
+    AddReturningClause(sql, FindMade(inserted, table.ChangesInserts));
     return sql;
 }
 
@@ -237,7 +237,7 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     }
     if (changes.empty()) return sql;
     sql.Text = "UPDATE " + GetTableName(table) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord);
-    AddReturningClause(sql, FindMade(table.DataFields));
+    AddReturningClause(sql, FindMade(table.DataFields, table.ChangesUpdates));
     return sql;
 }
 

@@ -89,8 +89,8 @@ private:
     bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;
     void ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const;
     TFieldList FindInserted(const Item& record, bool modifiedFieldsOnly);
-    bool MayBeMade(const TFieldDesc& column, const TFieldList& written);
-    TFieldList FindMade(const TFieldList& written);
+    bool IsMade(const TFieldDesc& column, const TFieldList& written);
+    TFieldList FindMade(const TFieldList& written, bool mayChange);
     void CheckIsQuery() const;
 
     TUpdatingTableOptions options_;

@@ -26,13 +26,13 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
     sql += connection.VersionIsEqualOrHigher(8, 3) ? "t.typarray <> '0', " : "false, ";
     sql += connection.VersionIsEqualOrHigher(10, 0) ? "a.attidentity, " : "'', ";
     sql += connection.VersionIsEqualOrHigher(12, 0) ? "a.attgenerated, " : "'', ";
-    // By triggers for each row that come before it is stored, or instead, also those of a partition; nobody knows what stands
-    // behind a view or a foreign table.
-    sql += isRedshift
-               ? "false"
-               : "c.relkind = 'v' OR c.relkind = 'f' OR EXISTS (SELECT 1 FROM pg_catalog.pg_trigger g"
-                 " WHERE (g.tgtype & 1) > 0 AND (g.tgtype & 66) > 0 AND (g.tgtype & 20) > 0 AND (g.tgrelid = c.oid"
-                 " OR (c.relkind = 'p' AND EXISTS (SELECT 1 FROM pg_catalog.pg_inherits h WHERE h.inhrelid = g.tgrelid))))";
+    // The statements whose values may become others: by triggers for each row that come before it is stored, or instead, also
+    // those of a partition. Nobody knows what stands behind a view or a foreign table.
+    sql += isRedshift ? "0"
+                      : "CASE WHEN c.relkind = ANY ('{v,f}') THEN 20 ELSE (SELECT pg_catalog.bit_or(g.tgtype)"
+                        " FROM pg_catalog.pg_trigger g WHERE (g.tgtype & 1) > 0 AND (g.tgtype & 66) > 0 AND (g.tgrelid = c.oid"
+                        " OR (c.relkind = 'p' AND EXISTS (SELECT 1 FROM pg_catalog.pg_inherits h WHERE h.inhrelid = g.tgrelid))))"
+                        " END";
     sql +=
         " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
@@ -68,7 +68,9 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         column.HasArrays = value(11) == "t";
         column.IsIdentity = !value(12).empty();
         column.IsComputed = value(12) == "a" || !value(13).empty();
-        column.IsChanged = value(14) == "t";
+        const auto events = TryParseDecimal<std::int16_t>(value(14)).value_or(0);
+        column.ChangesInserts = (events & 4) != 0;
+        column.ChangesUpdates = (events & 16) != 0;
     }
     return columns;
 }

@@ -25,9 +25,9 @@ struct PgColumnInfo {
     bool IsKey = false;  // part of the primary key
     bool IsInherited =
         false;  // other tables inherit from its table: a query finds their records, too, which may have the same key
-    bool IsIdentity = false;  // numbered by the server
-    bool IsComputed = false;  // always set by the server: it takes no value
-    bool IsChanged = false;   // its table may store other values than a statement brings
+    bool IsIdentity = false;                              // numbered by the server
+    bool IsComputed = false;                              // always set by the server: it takes no value
+    bool ChangesInserts = false, ChangesUpdates = false;  // its table may store other values than such a statement brings
 };
 using PgColumnInfos = std::vector<PgColumnInfo>;
 

@@ -165,7 +165,8 @@ private:
         table.Schema = column->Schema;
         table.Name = column->Table;
         table.RepeatsKeys = column->IsInherited && !table.IsOnly;
-        table.ChangesValues = column->IsChanged;
+        table.ChangesInserts = column->ChangesInserts;
+        table.ChangesUpdates = column->ChangesUpdates;
     }
 
     int FindOrAdd(const PgColumnInfo& column) {
