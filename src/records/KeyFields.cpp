@@ -103,6 +103,7 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
         table.MayLackRecords = origin.MayLackRecords;
         table.ChangesInserts = origin.ChangesInserts;
         table.ChangesUpdates = origin.ChangesUpdates;
+        table.HasRules = origin.HasRules;
         table.LacksKey = origin.MayHideValues;
     }
 

@@ -44,6 +44,7 @@ struct TTableOrigin : TVkTableInfo {
     bool MayHideValues = false;   // ...or show null for a value
     // Triggers, or what stands behind a view, may store other values than such a statement brings.
     bool ChangesInserts = false, ChangesUpdates = false;
+    bool HasRules = false;  // others run instead of its statements, and may return nothing
 };
 
 struct TFieldOrigins {
@@ -81,7 +82,7 @@ struct TUpdatingTable {
     TFieldList DataFields;  // those that can be written
     TFieldList KeyFields;   // those that tell its records apart; may be empty
     bool LacksKey = false;  // the table has a key, but not all of it is in the query
-    bool MayLackRecords = false, ChangesInserts = false, ChangesUpdates = false;  // see TTableOrigin
+    bool MayLackRecords = false, ChangesInserts = false, ChangesUpdates = false, HasRules = false;  // see TTableOrigin
 
     TFieldList FoundBy;         // those whose values find a record again: its key, or all
     bool FindsOneOnly = false;  // the server sees to it that no two records have the same values there

@@ -34,6 +34,9 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
                         " OR (c.relkind = 'p' AND EXISTS (SELECT 1 FROM pg_catalog.pg_inherits h WHERE h.inhrelid = g.tgrelid))))"
                         " END";
     sql +=
+        ", EXISTS (SELECT 1 FROM pg_catalog.pg_rewrite r WHERE r.ev_class = c.oid AND r.ev_type <> '1'::pg_catalog.\"char\""
+        " AND r.is_instead)";
+    sql +=
         " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
         " JOIN pg_catalog.pg_namespace tn ON tn.oid = t.typnamespace"
@@ -50,7 +53,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
 
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
     PgColumnInfos columns;
-    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 15);
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 16);
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
         auto& column = columns.emplace_back();
@@ -69,8 +72,9 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         column.IsIdentity = !value(12).empty();
         column.IsComputed = value(12) == "a" || !value(13).empty();
         const auto events = TryParseDecimal<std::int16_t>(value(14)).value_or(0);
-        column.ChangesInserts = (events & 4) != 0;
-        column.ChangesUpdates = (events & 16) != 0;
+        column.HasRules = value(15) == "t";
+        column.ChangesInserts = (events & 4) != 0 || column.HasRules;
+        column.ChangesUpdates = (events & 16) != 0 || column.HasRules;
     }
     return columns;
 }

@@ -28,6 +28,7 @@ struct PgColumnInfo {
     bool IsIdentity = false;                              // numbered by the server
     bool IsComputed = false;                              // always set by the server: it takes no value
     bool ChangesInserts = false, ChangesUpdates = false;  // its table may store other values than such a statement brings
+    bool HasRules = false;                                // its table has others run instead, which may return nothing
 };
 using PgColumnInfos = std::vector<PgColumnInfo>;
 

@@ -167,6 +167,7 @@ private:
         table.RepeatsKeys = column->IsInherited && !table.IsOnly;
         table.ChangesInserts = column->ChangesInserts;
         table.ChangesUpdates = column->ChangesUpdates;
+        table.HasRules = column->HasRules;
     }
 
     int FindOrAdd(const PgColumnInfo& column) {

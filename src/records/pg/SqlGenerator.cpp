@@ -39,9 +39,9 @@ void TCustomPgSQLGenerator::AddReturningClause(TGeneratedSql& sql, const TFieldL
         if (!isWanted && (field->Encryption || !Contains(made, *field))) continue;
         AddToList(columns, GetColumnName(*field) + " AS " + PgSQLInfo.QuoteIfNeeded(field->Name));
     }
-    if (columns.empty()) return;
     const auto* sequenceField = GetSequenceField();
     const bool isAsked = ReturnFieldValues || (sequenceField && Contains(made, *sequenceField));
+    if (columns.empty() || (!isAsked && GetUpdatingTable().HasRules)) return;
     (isAsked ? sql.Text : sql.Returning) += "\nRETURNING\n  " + columns;
 }
 

@@ -349,6 +349,7 @@ TEST_F(SQLGeneratorTest, CopiesHaveKeysOfTheirOwn) {
         std::string Tables;
         bool HasKeyField = true;  // else the program names it
         bool TakesKeys = false;   // the INSERT of a copy has its key, too, and fails
+        bool TellsNothing = false;
     };
     const Way ways[] = {
         {"identity", orders + "int GENERATED ALWAYS AS IDENTITY (START 2) PRIMARY KEY)"},
@@ -372,6 +373,11 @@ TEST_F(SQLGeneratorTest, CopiesHaveKeysOfTheirOwn) {
          "CREATE TRIGGER store INSTEAD OF INSERT ON orders" +
              eachRow + "store()",
          false},
+        {"rule",
+         "CREATE TABLE stored (customer int, what text, id int DEFAULT nextval('numbers') PRIMARY KEY); "
+         "CREATE VIEW orders AS SELECT * FROM stored; CREATE RULE store AS ON INSERT TO orders DO INSTEAD "
+         "INSERT INTO stored (customer, what) VALUES (NEW.customer, NEW.what)",
+         false, false, true},
     };
     struct Program {
         bool IsCached, TakesValues, ReturnsAll, Deletes, PutsEachField;
@@ -440,7 +446,7 @@ TEST_F(SQLGeneratorTest, CopiesHaveKeysOfTheirOwn) {
             if (changed == "the copy") {
                 EXPECT_EQ(Run("SELECT what FROM orders WHERE id <> 1"), program.Deletes ? "" : "changed copy;");
             }
-            const bool isRefused = way.TakesKeys && !program.PutsEachField;
+            const bool isRefused = way.TellsNothing || (way.TakesKeys && !program.PutsEachField);
             if (program.TakesValues) {
                 EXPECT_EQ(changed, isRefused ? "nothing" : "the copy");
             }
