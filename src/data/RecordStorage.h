@@ -34,7 +34,7 @@ struct Cell {
     };
     std::uint32_t Length;
     CellKind Kind;
-    bool IsNull;
+    bool IsNull : 1;
     bool IsShared : 1;     // owns a share of the object, or of the text: RecordStorage copies and releases such cells
     bool IsChanged : 1;    // the program has put the value, or null
     bool IsDecrypted : 1;  // the server holds the value encrypted, or will
