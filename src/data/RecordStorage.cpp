@@ -272,10 +272,11 @@ void RecordStorage::SetText(Cell& cell, std::string_view text) {
 
 void RecordStorage::KeepText(Cell& cell) {
     if (cell.IsNull || cell.Kind != CellKind::Slice) return;
-    const Cell former = cell;
+    Cell kept = cell;
     SetText(cell, cell.Text());
-    cell.IsChanged = former.IsChanged;
-    cell.IsDecrypted = former.IsDecrypted;
+    kept.Bytes = cell.Bytes;
+    kept.IsShared = cell.IsShared;
+    cell = kept;
 }
 
 void RecordStorage::CopyValue(const Cell& from, Cell& to) {

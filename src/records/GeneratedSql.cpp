@@ -19,6 +19,17 @@ std::string TGeneratedSql::AddFreeMarker(std::string name, Variant value) {
     return SkipsParsing ? "$" + std::to_string(Params.size()) : ":" + name;
 }
 
+namespace {
+
+bool TakesReturning(const TVkCommand& command) {
+    using enum TParsedSQLType;
+    const auto type = command.GetSQLType();
+    if (type != qtInsert && type != qtInsertOnConflict && type != qtUpdate) return false;
+    return TSQLParser(command.GetUserSQL(), command.GetSQLInfo().Lexer()).ToLexem(sySemicolon, true) == lkEnd;
+}
+
+}  // namespace
+
 void TGeneratedSql::SetTo(TVkCommand& command) const {
     std::set<std::string> names;
     for (const auto& param : Params) {
@@ -27,6 +38,7 @@ void TGeneratedSql::SetTo(TVkCommand& command) const {
     command.AutoCreateParams.Restore(true);
     command.SkipParamParsing.Restore(SkipsParsing);
     command.SetSQL(Text);
+    if (!Returning.empty() && TakesReturning(command)) command.SetSQL(Text + Returning);
     if (SkipsParsing) {
         for (const auto& param : Params) command.Params.Add(std::make_unique<TParamDesc>(param));
         return;
@@ -47,11 +59,17 @@ std::string GetMarkerName(const TFieldDesc& field) {
     return isName ? field.Name : "F" + std::to_string(field.FieldNo);
 }
 
+void CheckIsKnown(const TFieldDesc& field, const Cell& cell) {
+    if (!cell.IsUnknown) return;
+    throw Exception("The record cannot be found: what the server has made of its " + field.Name + " has not come back");
+}
+
 std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,
                           const std::function<std::string(const TFieldDesc&)>& getColumnName) {
     std::string conditions;
     for (const auto* field : fields) {
         const auto column = getColumnName(*field);
+        CheckIsKnown(*field, records.GetCell(*field, record));
         if (records.GetNull(*field, record)) {
             AddToList(conditions, column + " IS NULL", " AND ");
         } else {

@@ -12,6 +12,7 @@ struct TGeneratedSql {
     std::string Text;  // empty when there is nothing to do
     std::vector<TParamDesc> Params;
     bool SkipsParsing = false;  // as its query: the markers are $1, $2...
+    std::string Returning;      // the end of it, which SetTo adds unless the program has written such a clause of its own
 
     // A marker for one more value. It gets the wanted name, or one like it.
     std::string AddMarker(std::string name, Variant value);
@@ -21,6 +22,9 @@ struct TGeneratedSql {
 };
 
 std::string GetMarkerName(const TFieldDesc& field);
+
+// For conditions that are to find a record: raises when the server may have made another value than this one.
+void CheckIsKnown(const TFieldDesc& field, const Cell& cell);
 
 // "a = :Old_a AND b IS NULL": what holds for a record with the same values in these fields.
 std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,

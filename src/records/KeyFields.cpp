@@ -26,8 +26,6 @@ int FindTable(const std::vector<TTableOrigin>& tables, const std::string& name) 
 
 bool IsSameColumn(const TFieldDesc* a, const TFieldDesc& b) { return a->ActualName == b.ActualName; }
 
-bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
-
 // The fields of some columns of the table; empty when one is missing.
 TFieldList FindColumns(const TFieldList& fields, std::string_view names, const TSQLInfo& info) {
     TFieldList found;
@@ -41,7 +39,16 @@ TFieldList FindColumns(const TFieldList& fields, std::string_view names, const T
     return found;
 }
 
+void SetFoundBy(TUpdatingTable& table, const TFieldOrigins& origins, bool hasUniqueKeys) {
+    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.Finds == TFieldComparison::Same; };
+    const bool isGiven = !table.KeyFields.empty() && !origins[*table.KeyFields.front()].IsKey;
+    table.FindsOneOnly = !table.KeyFields.empty() && hasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
+    table.FoundBy = table.FindsOneOnly || isGiven ? table.KeyFields : table.Fields;
+}
+
 }  // namespace
+
+bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
 
 std::string TFieldComparison::GetCondition(std::string_view column, std::string_view marker) const {
     if (ComparedAs.empty()) return GetKeyCondition(column, marker);
@@ -86,13 +93,17 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
     table.Name = GetPlainName(options.UpdatingTable, info);
     // The rows of a function can be written to any table that has such columns.
     const int index = FindTable(origins.Tables, table.Name);
+    bool hasUniqueKeys = false;
     if (index >= 0) {
         const auto& origin = origins.Tables[static_cast<std::size_t>(index)];
         table.Name = info.QuoteIfNeeded(origin.Name);
         table.Schema = info.QuoteIfNeeded(origin.Schema);
         table.IsOnly = origin.IsOnly;
-        table.HasUniqueKeys = !origin.RepeatsKeys;
+        hasUniqueKeys = !origin.RepeatsKeys;
         table.MayLackRecords = origin.MayLackRecords;
+        table.ChangesInserts = origin.ChangesInserts;
+        table.ChangesUpdates = origin.ChangesUpdates;
+        table.HasRules = origin.HasRules;
         table.LacksKey = origin.MayHideValues;
     }
 
@@ -123,10 +134,12 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
     if (keyFields.empty() && options.OnGetTableKeyFields) {
         keyFields = FindColumns(table.Fields, options.OnGetTableKeyFields(table.Name), info);
     }
-    if (keyFields.empty()) return table;
-    table.HasUniqueKeys &= keyFields == table.KeyFields;
-    table.KeyFields = keyFields;
-    table.LacksKey = false;
-    if (!options.KeyFields.empty() || origins.Tables.size() == 1) table.QueryKeyFields = keyFields;
+    if (!keyFields.empty()) {
+        hasUniqueKeys &= keyFields == table.KeyFields;
+        table.KeyFields = keyFields;
+        table.LacksKey = false;
+        if (!options.KeyFields.empty() || origins.Tables.size() == 1) table.QueryKeyFields = keyFields;
+    }
+    SetFoundBy(table, origins, hasUniqueKeys);
     return table;
 }

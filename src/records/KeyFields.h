@@ -31,7 +31,7 @@ struct TFieldOrigin {
     int Table = -1;                 // index among the tables of the query; -1 for an expression
     bool IsKey = false;             // one of the fields that together tell the records of their table apart
     bool LacksKey = false;          // its table has a key, but not all of it is in the query
-    bool IsNotNull = false;         // by its column; where it is null all the same, the table has no such record
+    bool IsNotNull = false;         // by its column, for new values
     bool IsComputed = false;        // by the server alone
     std::string DefaultExpression;  // what the column gets when nothing is given
     TFieldComparison Comparison;
@@ -42,6 +42,9 @@ struct TTableOrigin : TVkTableInfo {
     bool RepeatsKeys = false;     // tables that inherit from it have records with the same keys
     bool MayLackRecords = false;  // a row of the query may have no record of it...
     bool MayHideValues = false;   // ...or show null for a value
+    // Triggers, or what stands behind a view, may store other values than such a statement brings.
+    bool ChangesInserts = false, ChangesUpdates = false;
+    bool HasRules = false;  // others run instead of its statements, and may return nothing
 };
 
 struct TFieldOrigins {
@@ -54,6 +57,7 @@ struct TFieldOrigins {
 };
 
 using TFieldList = std::vector<const TFieldDesc*>;
+bool Contains(const TFieldList& fields, const TFieldDesc& field);
 
 // Those that the query has.
 TFieldList GetColumns(const TFieldDescs& fields);
@@ -73,13 +77,15 @@ struct TUpdatingTable {
     std::string Name;    // as SQL text; empty when there is none, or no field of it
     std::string Schema;  // the same; empty when only the name is known
     bool IsOnly = false;
-    TFieldList Fields;            // those that come from it, each column once
-    TFieldList Copies;            // further fields with the same columns
-    TFieldList DataFields;        // those that can be written
-    TFieldList KeyFields;         // those that tell its records apart; may be empty
-    bool LacksKey = false;        // the table has a key, but not all of it is in the query
-    bool HasUniqueKeys = false;   // the server sees to it that no two records have the same key
-    bool MayLackRecords = false;  // see TTableOrigin
+    TFieldList Fields;      // those that come from it, each column once
+    TFieldList Copies;      // further fields with the same columns
+    TFieldList DataFields;  // those that can be written
+    TFieldList KeyFields;   // those that tell its records apart; may be empty
+    bool LacksKey = false;  // the table has a key, but not all of it is in the query
+    bool MayLackRecords = false, ChangesInserts = false, ChangesUpdates = false, HasRules = false;  // see TTableOrigin
+
+    TFieldList FoundBy;         // those whose values find a record again: its key, or all
+    bool FindsOneOnly = false;  // the server sees to it that no two records have the same values there
 
     TFieldList QueryKeyFields;  // those that tell the rows of the whole query apart; may be empty
 

@@ -13,5 +13,5 @@ void TVkRecordSet::SetFieldsReadOnly(const TUpdatingTable& table) {
 
 bool TVkRecordSet::GetDecrypted(const TFieldDesc& field, const Item& record) const {
     const auto& cell = GetCell(field, record);
-    return field.Encryption && !cell.IsNull && (cell.IsDecrypted || cell.IsChanged);
+    return field.Encryption && !cell.IsNull && cell.IsDecrypted;
 }

@@ -54,16 +54,9 @@ public:
     // two tells that records have come from then on; that is up to who shows them.
     virtual std::unique_ptr<TVkRecordSet> NewReader() = 0;
 
-    using TMemData::FieldChanged;
     using TMemData::GetSortOptions;
     using TMemData::InitSortColumn;
-    using TMemData::NeedConvertEOL;
-    using TMemData::PutDataFromVariant;
-    using TMemData::ReadBlob;
-    using TMemData::ReadFilterValue;
-    using TMemData::ReadValue;
     using TMemData::ReplaceValue;
-    using TMemData::StoreBlob;
 
     // The statement has rows, as the server described them.
     virtual bool ReturnsRows() const = 0;

@@ -10,9 +10,9 @@
 
 namespace {
 
-constexpr std::size_t MaxValues = 50'000;  // of keys in a statement, which takes 65535 values
-
-bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
+// Records whose keys stand in one statement. It takes 65535 values, and as many as that in a list. But with several key fields
+// each record has a condition of its own, and planning a thousand of them takes longer than two statements.
+constexpr std::size_t MaxListed = 50'000, MaxConditions = 500;
 
 // The text of a value moves to the memory of its new record.
 Cell CopyCell(const Cell& from, Arena& memory) {
@@ -251,7 +251,7 @@ void TSmartFetch::FetchGroup(std::size_t index) {
     const auto records = storage_;
     auto group = GetGroup(index);
     std::ranges::sort(group, [this](auto a, auto b) { return CompareKeys(*items_[a], *items_[b]) < 0; });
-    const auto maxSize = std::max<std::size_t>(MaxValues / keyFields_.size(), 1);
+    const auto maxSize = keyFields_.size() > 1 ? MaxConditions : MaxListed;
     for (std::size_t start = 0; start < group.size(); start += maxSize) {
         const auto end = std::min(start + maxSize, group.size());
         std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start), group.begin() + static_cast<std::ptrdiff_t>(end));
@@ -285,11 +285,10 @@ void TSmartFetch::CalculateRead(std::size_t index) {
     if (storage_ != records) throw ESmartFetchError("Record is not found");
 }
 
-// The lists of several key fields may find further records.
+// Lists for several key fields would find each value of one with each of the others.
 std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std::size_t>& group) const {
-    constexpr std::size_t fewRecords = 100;
-    std::string conditions;
-    if (keyFields_.size() > 1 && group.size() <= fewRecords) {
+    if (keyFields_.size() > 1) {
+        std::string conditions;
         for (const auto index : group) {
             const auto condition = GetConditions(sql, *query_, keyFields_, *items_[index], &TSubquery::GetColumnName);
             AddToList(conditions, "(" + condition + ")", " OR ");
@@ -299,22 +298,20 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     std::string prefix = "K";
     const auto isTaken = [&](const auto& param) { return EqualsNoCase(param.Name.substr(0, prefix.size()), prefix); };
     while (std::ranges::any_of(subquery_->GetParams(), isTaken)) prefix += "K";
-    for (const auto* field : keyFields_) {
-        const auto column = TSubquery::GetColumnName(*field);
-        std::vector<std::string> markers;
-        bool hasNull = false;
-        for (const auto index : group) {
-            auto value = query_->GetFieldAsParam(*field, *items_[index]);
-            hasNull |= value.IsNull();
-            if (value.IsNull()) continue;
-            markers.push_back(sql.AddFreeMarker(prefix + std::to_string(sql.Params.size()), std::move(value)));
-        }
-        std::string condition;
-        if (!markers.empty()) condition = query_->DescribeFieldOrigins()[*field].Comparison.GetKeyCondition(column, markers);
-        if (hasNull) AddToList(condition, column + " IS NULL", " OR ");
-        AddToList(conditions, "(" + condition + ")", " AND ");
+    const auto& field = *keyFields_.front();
+    const auto column = TSubquery::GetColumnName(field);
+    std::vector<std::string> markers;
+    bool hasNull = false;
+    for (const auto index : group) {
+        auto value = query_->GetFieldAsParam(field, *items_[index]);
+        hasNull |= value.IsNull();
+        if (value.IsNull()) continue;
+        markers.push_back(sql.AddFreeMarker(prefix + std::to_string(sql.Params.size()), std::move(value)));
     }
-    return conditions;
+    std::string condition;
+    if (!markers.empty()) condition = query_->DescribeFieldOrigins()[field].Comparison.GetKeyCondition(column, markers);
+    if (hasNull) AddToList(condition, column + " IS NULL", " OR ");
+    return condition;
 }
 
 // As they are stored: a mapping rule may show several keys as the same value.

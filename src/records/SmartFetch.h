@@ -62,22 +62,7 @@ private:
     void RecordRemoved(const Item& record) override;
     void InitSortColumn(TSortColumn& column) const override;
     TCompareOptions GetSortOptions(const TSortColumn& column) const override { return query_->GetSortOptions(column); }
-    void FieldChanged(const TFieldDesc& field, RecBuf& record) const override { query_->FieldChanged(field, record); }
-    void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override {
-        query_->PutDataFromVariant(field, record, value, noRounding);
-    }
-
-    bool NeedConvertEOL() const override { return query_->NeedConvertEOL(); }
-    Variant ReadValue(const TFieldDesc& field, const Item& record) const override {
-        return AsRead(field, query_->ReadValue(field, record));
-    }
-    Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const override {
-        return AsRead(field, query_->ReadFilterValue(field, record));
-    }
-    Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const override { return query_->ReadBlob(field, record); }
-    void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override {
-        query_->StoreBlob(field, record, blob);
-    }
+    const TData& GetInterpreter() const override { return *query_; }
 
     void ReadField(const TFieldDesc& field, const Item& record, bool isToStay) override;
     void ReadRecord(const Item& record) override;

@@ -1,14 +1,15 @@
 #include "records/SqlGenerator.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "records/FieldEncryption.h"
 #include "runtime/Text.h"
 
 namespace {
 
-// By the program itself: what OnCalcFields puts into a field of the query needs no statement. A row changes with its members.
-bool IsPut(const TFieldDesc& field, const Item& record) {
-    return field.ObjectType || record.Cells()[field.FieldNo - 1].IsChanged;
-}
+// By the program itself: what OnCalcFields puts into a field of the query needs no statement.
+bool IsPut(const TFieldDesc& field, const Item& record) { return record.Cells()[field.FieldNo - 1].IsChanged; }
 
 [[noreturn]] void RaiseNotWritten(const TFieldDesc& field, const std::string& reason) {
     throw Exception("Field " + field.Name + " cannot be written: " + reason);
@@ -54,27 +55,26 @@ std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field
 
 // Empty when the values of the field cannot be compared.
 std::string TSQLGenerator::GetCondition(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
-    if (records_.GetNull(field, record)) return GetColumnName(field) + " IS NULL";
+    const auto& cell = records_.GetCell(field, record);
     const auto& origin = records_.DescribeFieldOrigins()[field];
-    const bool isUnknown = origin.Table < 0 && !records_.HasExactValue(field);
-    if (field.Encryption || isUnknown || origin.Comparison.Finds == TFieldComparison::No) return {};
+    const bool isInexact = origin.Table < 0 && !records_.HasExactValue(field);
+    const bool isCompared = !field.Encryption && !isInexact && origin.Comparison.Finds != TFieldComparison::No;
+    if (isCompared) CheckIsKnown(field, cell);
+    if (cell.IsNull && !cell.IsUnknown) return GetColumnName(field) + " IS NULL";
+    if (!isCompared) return {};
     const auto marker = sql.AddMarker(GetPrefix() + "Old_" + GetMarkerName(field), records_.GetFieldAsParam(field, record));
     return origin.Comparison.GetCondition(GetColumnName(field), marker);
 }
 
 std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& record) {
     const auto& table = NeedUpdatingTable();
-    const auto& origins = records_.DescribeFieldOrigins();
-    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.Finds == TFieldComparison::Same; };
-    const bool isKeyEnough = !table.KeyFields.empty() && table.HasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
-    const bool isGiven = !table.KeyFields.empty() && !origins[*table.KeyFields.front()].IsKey;
-    const auto& fields = isKeyEnough || isGiven ? table.KeyFields : table.Fields;
+    const auto& fields = table.FoundBy;
     if (table.LacksKey) throw Exception("Key fields not found");
-    // Some rows of an outer join have no record of this table.
-    const auto isNull = [&](const auto* field) { return records_.GetNull(*field, record); };
-    const bool isMissing =
-        std::ranges::any_of(fields, [&](const auto* field) { return origins[*field].IsNotNull && isNull(field); });
-    if (isMissing || (table.MayLackRecords && std::ranges::all_of(fields, isNull))) {
+    const auto isNull = [&](const auto* field) {
+        const auto& cell = records_.GetCell(*field, record);
+        return cell.IsNull && !cell.IsUnknown;
+    };
+    if (table.MayLackRecords && std::ranges::all_of(fields, isNull)) {
         throw Exception("The table " + table.Name + " has no such record");
     }
 
@@ -89,7 +89,7 @@ std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& re
     };
     auto conditions = getConditions();
     // The server refuses a value that is more than one.
-    if (!isKeyEnough) conditions += "\n  AND (SELECT true FROM " + GetTableName(table) + " WHERE " + getConditions() + ")";
+    if (!table.FindsOneOnly) conditions += "\n  AND (SELECT true FROM " + GetTableName(table) + " WHERE " + getConditions() + ")";
     return conditions;
 }
 
@@ -99,12 +99,9 @@ TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
     // An event may have opened the set anew.
     if (&update.NewRecord.Records() != records_.GetStorage().get()) throw Exception("The record belongs to another result");
     switch (update.Kind) {
-        case TUpdateRecKind::ukInsert: {
+        case TUpdateRecKind::ukInsert:
             NeedUpdatingTable();
-            auto sql = GenerateInsertSQL(update.NewRecord);
-            ShowCopies(update.NewRecord, [&](const TFieldDesc& field) { return TData::IsGiven(field, update.NewRecord); });
-            return sql;
-        }
+            return GenerateInsertSQL(update.NewRecord);
         case TUpdateRecKind::ukDelete:
             return GenerateDeleteSQL(update.OldRecord);
         default: {
@@ -150,6 +147,53 @@ bool TSQLGenerator::IsChanged(const TFieldDesc& field, const Item& newRecord, co
     return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
 }
 
+// The columns that get their values from the record.
+TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOnly) {
+    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    TFieldList inserted;
+    std::ranges::copy_if(table_.DataFields, std::back_inserter(inserted), [&](const auto* column) {
+        const bool isWanted = !modifiedFieldsOnly || isGiven(FindNewValue(*column, isGiven, record));
+        return isWanted && GetInsertExpression(*column).empty();
+    });
+    return inserted;
+}
+
+// By the server alone, when a statement has written these columns. Others without a default are null.
+bool TSQLGenerator::IsMade(const TFieldDesc& column, const TFieldList& written) {
+    if (Contains(written, column)) return false;
+    const auto& origin = records_.DescribeFieldOrigins()[column];
+    return origin.IsComputed || column.AutoIncrement || !origin.DefaultExpression.empty() || !GetInsertExpression(column).empty();
+}
+
+// Of the fields that find the record again, those that the server may make.
+TFieldList TSQLGenerator::FindMade(const TFieldList& written, bool mayChange) {
+    TFieldList made;
+    std::ranges::copy_if(table_.FoundBy, std::back_inserter(made),
+                         [&](const auto* field) { return mayChange || IsMade(*field, written); });
+    return made;
+}
+
+// What the server makes for the record is not what it may have been copied with.
+TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly) {
+    auto sql = GenerateInsertSQL(static_cast<const Item&>(record), modifiedFieldsOnly);
+    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    ShowCopies(record, isGiven);
+    const auto inserted = FindInserted(record, modifiedFieldsOnly);
+    for (const auto& field : records_.Fields()) {
+        if (!field->IsColumn()) continue;
+        auto& cell = record.Cells()[field->FieldNo - 1];
+        const auto isShown = [&](const auto* column) { return column->ActualName == field->ActualName; };
+        const auto column = std::ranges::find_if(table_.Fields, isShown);
+        const bool isWritten = table_.Has(*field);
+        if (isWritten && !Contains(inserted, **column)) {
+            records_.ReplaceValue(*field, record, [](Cell&, const Cell&) {});
+            cell.SetNull();
+        }
+        cell.IsUnknown = isWritten && (table_.ChangesInserts || IsMade(**column, inserted));
+    }
+    return sql;
+}
+
 TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly) {
     TGeneratedSql sql;
     const auto& table = GetUpdatingTable();
@@ -159,21 +203,19 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
         RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
     }
     if (table.Name.empty()) return sql;
+    const auto inserted = FindInserted(record, modifiedFieldsOnly);
     const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
     std::string columns, values;
     for (const auto* column : table.DataFields) {
         auto value = GetInsertExpression(*column);
-        if (value.empty()) {
-            const auto& field = FindNewValue(*column, isGiven, record);
-            if (modifiedFieldsOnly && !isGiven(field)) continue;
-            value = AddMarker(sql, field, record);
-        }
+        if (Contains(inserted, *column)) value = AddMarker(sql, FindNewValue(*column, isGiven, record), record);
+        if (value.empty()) continue;
         AddToList(columns, GetColumnName(*column));
         AddToList(values, value);
     }
     sql.Text = "INSERT INTO " + GetTableName(table, false);
     sql.Text += columns.empty() ? " DEFAULT VALUES" : "\n  (" + columns + ")\nVALUES\n  (" + values + ")";
-    sql.Text += GetReturningClause(true);
+    AddReturningClause(sql, FindMade(inserted, table.ChangesInserts));
     return sql;
 }
 
@@ -194,8 +236,8 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
         AddToList(changes, GetColumnName(*column) + " = " + AddMarker(sql, field, newRecord));
     }
     if (changes.empty()) return sql;
-    sql.Text = "UPDATE " + GetTableName(table) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord) +
-               GetReturningClause(false);
+    sql.Text = "UPDATE " + GetTableName(table) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord);
+    AddReturningClause(sql, FindMade(table.DataFields, table.ChangesUpdates));
     return sql;
 }
 

@@ -13,14 +13,23 @@
 //     records.OnApplyRecord = [&](const TRecordUpdate& update) {
 //         const auto sql = generator.GenerateSQL(update);
 //         if (sql.Text.empty()) return TUpdateRecAction::urApplied;  // nothing was changed
-//         sql.SetTo(command);
-//         command.Execute();
-//         if (command.GetRowsAffected() == 0) return TUpdateRecAction::urFail;  // somebody else has changed or deleted it
+//         sql.SetTo(answer.GetCommand());
+//         answer.Execute();
+//         if (answer.GetRowsAffected() == 0) return TUpdateRecAction::urFail;  // somebody else has changed or deleted it
+//         const auto* made = answer.GetNextRecord();                           // what the server says of the record
+//         for (int i = 0; made && i < answer.Fields().Count(); ++i) {
+//             const auto& field = answer.Fields()[i];
+//             const auto value = answer.GetFieldAsVariant(field, *made);
+//             records.PutFieldAsVariant(records.Fields().FieldByName(field.Name), update.NewRecord, value);
+//         }
 //         return TUpdateRecAction::urApplied;
 //     };
 //
 // A record is found by its key fields. Where the table has no key, all fields that come from it must be as they were, and the
 // statement fails when several records are alike. "Key fields not found" is raised when nothing tells them apart.
+//
+// What the server may have made of these fields is unknown until it has come back, so the statements return it. Until then the
+// record can be neither changed nor deleted: another one may have the values that it was copied with.
 class TSQLGenerator {
 public:
     virtual ~TSQLGenerator() = default;
@@ -36,7 +45,9 @@ public:
 
     // Without a change there is no UPDATE. A change that no column takes is an error, also beside others: "Field %s cannot be
     // written". So is any change when the query has no table.
-    // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns.
+    // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns. A RecBuf then holds
+    // nothing any more that the server makes for it.
+    TGeneratedSql GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateDeleteSQL(const Item& record);
@@ -57,8 +68,8 @@ protected:
 
     // What an INSERT writes for a field in place of its value; empty: the value.
     virtual std::string GetInsertExpression(const TFieldDesc&) { return {}; }
-    // What stands behind an INSERT or UPDATE.
-    virtual std::string GetReturningClause(bool /*isInsert*/) { return {}; }
+    // For the end of an INSERT or UPDATE. The server may have made the values of some fields that find the record again.
+    virtual void AddReturningClause(TGeneratedSql&, const TFieldList& /*made*/) {}
 
     std::string GetTableName(std::string_view name) const { return info_.NormalizeName(name, QuoteNames); }
     std::string GetTableName(const TUpdatingTable& table, bool isRead = true) const;
@@ -77,6 +88,9 @@ private:
                                    const Item& record) const;
     bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;
     void ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const;
+    TFieldList FindInserted(const Item& record, bool modifiedFieldsOnly);
+    bool IsMade(const TFieldDesc& column, const TFieldList& written);
+    TFieldList FindMade(const TFieldList& written, bool mayChange);
     void CheckIsQuery() const;
 
     TUpdatingTableOptions options_;

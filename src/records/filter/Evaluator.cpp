@@ -513,6 +513,7 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
         ReadMoments(operands.Right, left);
     }
     if (IsMoment(operands.Right)) ReadMoments(operands.Left, right);
+    if (IsNumeric(operands.Right) && IsConstant(left)) ReadNumbers(operands.Left, operands.Right, right);
     return operands;
 }
 
@@ -522,6 +523,14 @@ void Evaluator::ReadMoments(Variant& value, const TExpressionNode& other) const 
     ChangeText(value, [&](std::string_view text) {
         const auto moment = ReadMoment(text);
         return moment.IsText() && isField ? data_.GetFilterValueOf(*other.FieldDesc, text) : moment;
+    });
+}
+
+// Texts that are compared with a number. What is none, such as $1,000.00, means what it would in the field.
+void Evaluator::ReadNumbers(Variant& value, const Variant& number, const TExpressionNode& other) const {
+    if (other.NodeType != ntField || other.LeftOperand) return;
+    ChangeText(value, [&](std::string_view text) {
+        return CompareWithText(number, std::string(text)) ? Variant(text) : data_.GetFilterValueOf(*other.FieldDesc, text);
     });
 }
 
@@ -541,6 +550,7 @@ Variant Evaluator::FoldConstant(const TExpressionNode& constant, const TExpressi
     if (isGuid) ChangeText(value, BareGuid);
     if (options_.IgnoreCase) ChangeText(value, ToUpper);
     if (form.IsMoment) ReadMoments(value, other);
+    if (IsNumeric(compared)) ReadNumbers(value, compared, other);
     const auto* items = value.Get<Variant::Array>();
     const bool isLong = items && (*items)->size() >= manyItems;
     if (isLong && kind != ListIndex::Kind::None) folded->Index.emplace(**items, kind, form.HasPatterns);

@@ -34,6 +34,7 @@ private:
     Variant ReadField(const TFieldDesc& field, bool& keepsNull);
     Variant FoldConstant(const TExpressionNode& constant, const TExpressionNode& other, Operands& operands, bool isGuid) const;
     void ReadMoments(Variant& value, const TExpressionNode& other) const;
+    void ReadNumbers(Variant& value, const Variant& number, const TExpressionNode& other) const;
     bool Matches(TExpressionType type, const Operands& operands) const;
     bool MatchesItem(TExpressionType type, const Operands& operands, const Variant& item) const;
 

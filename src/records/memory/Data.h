@@ -53,9 +53,10 @@ public:
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const;  // Null for null
     bool GetNull(const TFieldDesc& field, const Item& record) const { return GetCell(field, record).IsNull; }
     static Variant GetDataAsVariant(const Cell& cell, TDataType type) { return ::GetDataAsVariant(cell, type); }
-    // Has a value, or a null that was put there.
+    // Has a value, or a null that was put there. What the server makes for a new record, it makes anew for the next one.
     static bool IsGiven(const TFieldDesc& field, const Item& record) {
-        return record.Cells()[field.FieldNo - 1].Kind != CellKind::None;
+        const auto& cell = record.Cells()[field.FieldNo - 1];
+        return cell.Kind != CellKind::None && (cell.IsChanged || !cell.IsMade);
     }
 
     // GetFieldAsVariant for filters, which can also compare what is infinite.
@@ -105,7 +106,10 @@ protected:
     // The set that the records belong to: another one when they are shared.
     virtual const TData& GetOwner() const { return *this; }
 
-    // What the functions for values above do in the set that the records belong to.
+    // The set that tells what their values mean: that of the query, when they are read in parts.
+    virtual const TData& GetInterpreter() const { return *this; }
+
+    // What the functions for values above do there.
     virtual Variant ReadValue(const TFieldDesc& field, const Item& record) const;
     virtual Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const { return ReadValue(field, record); }
     virtual void StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const;
@@ -119,9 +123,6 @@ protected:
     // Whether texts are read with CR LF where they hold LF.
     virtual bool NeedConvertEOL() const { return false; }
 
-    // A value as the program reads it; statements take it as it is.
-    Variant AsRead(const TFieldDesc& field, Variant value) const;
-
     // Whether the field shows that value. What is stored may say more.
     bool IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const;
 
@@ -133,6 +134,8 @@ protected:
     bool active_ = false;
 
 private:
+    // A value as the program reads it; statements take it as it is.
+    Variant AsRead(const TFieldDesc& field, Variant value) const;
     Cell AsCompared(const TFieldDesc& field, const Cell& cell) const;
     void CheckRounded(const TFieldDesc& field, RecBuf& record, const Variant& value) const;
 

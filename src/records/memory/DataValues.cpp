@@ -21,31 +21,33 @@ constexpr std::size_t ExtendedSize = 10;
 // Reading
 
 Variant TData::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    return GetOwner().ReadValue(field, record);
+    const auto& owner = GetOwner();
+    return owner.AsRead(field, owner.GetInterpreter().ReadValue(field, record));
 }
 
 Variant TData::GetFilterValue(const TFieldDesc& field, const Item& record) const {
-    return GetOwner().ReadFilterValue(field, record);
+    const auto& owner = GetOwner();
+    return owner.AsRead(field, owner.GetInterpreter().ReadFilterValue(field, record));
 }
 
 Variant TData::GetFilterValueOf(const TFieldDesc& field, std::string_view text) const {
     const auto& owner = GetOwner();
     RecBuf record(owner.storage_);
     try {
-        owner.PutDataFromVariant(field, record, text, true);
-        return owner.ReadFilterValue(field, record);
+        owner.GetInterpreter().PutDataFromVariant(field, record, text, true);
+        return GetFilterValue(field, record);
     } catch (const Exception&) {
         return text;
     }
 }
 
 Variant TData::ReadValue(const TFieldDesc& field, const Item& record) const {
-    return AsRead(field, GetDataAsVariant(field.Show(GetCell(field, record)), field.DataType));
+    return GetDataAsVariant(field.Show(GetCell(field, record)), field.DataType);
 }
 
 Variant TData::AsRead(const TFieldDesc& field, Variant value) const {
     if (TrimVarChar && !field.Fixed && IsStringType(field.DataType)) value = TrimText(value);
-    return NeedConvertEOL() && IsTextType(field.DataType) ? ConvertEOL(value) : value;
+    return GetInterpreter().NeedConvertEOL() && IsTextType(field.DataType) ? ConvertEOL(value) : value;
 }
 
 // Writing
@@ -208,7 +210,7 @@ void TData::CheckRounded(const TFieldDesc& field, RecBuf& record, const Variant&
     const auto number = field.Constraint ? FindNumber(value) : std::nullopt;
     if (!number) return;
     try {
-        PutDataFromVariant(field, record, std::round(*number), true);
+        GetInterpreter().PutDataFromVariant(field, record, std::round(*number), true);
     } catch (const Exception&) {
         return;
     }
@@ -227,7 +229,10 @@ void TData::ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<vo
         put(cell, old);
         if (cell.Kind == CellKind::None) cell.Kind = CellKind::Inline;  // null, but given and not missing
         cell.IsChanged = true;
-        FieldChanged(field, record);
+        cell.IsDecrypted = field.Encryption != nullptr;
+        cell.IsMade = cell.IsUnknown = false;
+        GetInterpreter().FieldChanged(field, record);
+        for (const auto* row = field.ParentField; row; row = row->ParentField) record.Cells()[row->FieldNo - 1].IsChanged = true;
     } catch (...) {
         records.Release(cell);
         cell = old;
@@ -243,12 +248,12 @@ void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& v
         value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.IsText() && value.ToText().empty());
     const bool isSame = !isNull && IsShown(field, record, value);
     ReplaceValue(field, record, [&](Cell& cell, const Cell& old) {
-        const bool hasReturns = NeedConvertEOL() && IsTextType(field.DataType);
+        const bool hasReturns = GetInterpreter().NeedConvertEOL() && IsTextType(field.DataType);
         try {
             if (isSame) {
                 record.Records().CopyValue(old, cell);
             } else if (!isNull) {
-                PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
+                GetInterpreter().PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
             }
         } catch (const EConvertError&) {
             CheckRounded(field, record, value);
@@ -267,7 +272,7 @@ void TData::SetChanged(const TFieldDesc& field, RecBuf& record, bool value) cons
 }
 
 bool TData::IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const {
-    const bool isText = IsTextType(field.DataType) && (TrimVarChar || NeedConvertEOL());
+    const bool isText = IsTextType(field.DataType) && (TrimVarChar || GetInterpreter().NeedConvertEOL());
     const bool hasOwnClass = field.DataType > dtGuid;  // and is shown as a text, which may be rounded
     const bool isRounded = field.DataType == dtSQLTimeStamp || field.ExactType() != field.DataType;
     const bool showsLess = isText || hasOwnClass || isRounded || &field.Stored() != &field;
@@ -344,9 +349,13 @@ void CheckIsBlob(const TFieldDesc& field) {
 
 }  // namespace
 
-Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const { return GetOwner().ReadBlob(field, record); }
+Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const {
+    return GetOwner().GetInterpreter().ReadBlob(field, record);
+}
 
-void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const { GetOwner().StoreBlob(field, record, blob); }
+void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
+    GetOwner().GetInterpreter().StoreBlob(field, record, blob);
+}
 
 Ref<TBlob> TData::ReadBlob(const TFieldDesc& field, const Item& record) const {
     CheckIsBlob(field);

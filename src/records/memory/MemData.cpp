@@ -212,7 +212,7 @@ void TMemData::Settle() {
 bool TMemData::HasCopies() const { return storage_.use_count() > (view_ && view_->Records == storage_ ? 2 : 1); }
 
 void TMemData::DropRecords() {
-    if (HasCopies() || !Shared().Changes.empty()) return;
+    if (HasCopies() || Shared().HasChanges()) return;
     passed_ += Count();
     position_ = -1;
     wentBack_ = false;
@@ -280,5 +280,7 @@ void TMemData::LeaveRecords() {
     CloseOthers(false);
     const auto records = view_->Records;
     view_->Forget();
-    if (records && !SharedOf(*records).Owner) SharedOf(*records).Changes.clear();
+    if (!records || SharedOf(*records).Owner) return;
+    SharedOf(*records).Waiting.clear();
+    SharedOf(*records).Applied.clear();
 }

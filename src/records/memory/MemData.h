@@ -231,8 +231,8 @@ private:
     void TellOthers(Item& item) const;
     void Changed();  // at the end of all that changes records
     void Finish(const std::vector<Item*>& changes);
-    void Revert(const std::function<bool(const Item&)>& isWanted);
-    TUpdateRecAction ApplyUpdate(std::size_t first, std::size_t index);
+    void Revert(const SharedRecords::Changes& changes);
+    TUpdateRecAction ApplyUpdate(std::uint32_t first, Item& item);
 
     int position_ = -1;              // among the shown records
     int passed_ = 0;                 // shown records that were dropped

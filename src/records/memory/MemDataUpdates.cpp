@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <limits>
 #include <optional>
 #include <utility>
 
 #include "records/memory/RecordView.h"
 #include "runtime/Error.h"
+#include "runtime/FlagWhile.h"
 
 using enum TItemStatus;
 using enum TUpdateRecAction;
@@ -32,7 +34,7 @@ Item* CopyOf(RecordStorage& records, const Item& record) {
 void StartChange(RecordStorage& records, Item& item, bool isInSource) {
     item.Rollback = isInSource ? CopyOf(records, item) : records.NewItem();
     if (!isInSource) item.Rollback->Status = isDeleted;
-    SharedOf(records).Changes.push_back(&item);
+    SharedOf(records).AddChange(item);
 }
 
 void DropRollback(RecordStorage& records, Item& item) {
@@ -42,6 +44,7 @@ void DropRollback(RecordStorage& records, Item& item) {
 // The source has `applied` now.
 void SetSource(RecordStorage& records, Item& item, const Item& applied, bool isDeletion) {
     Item* source = CopyOf(records, applied);
+    source->Place = item.Rollback->Place;
     if (isDeletion) source->Status = isDeleted;
     if (auto* committed = std::exchange(item.Rollback->Rollback, nullptr)) {
         DropRollback(records, item);
@@ -53,19 +56,8 @@ void SetSource(RecordStorage& records, Item& item, const Item& applied, bool isD
 }
 
 void SetResult(RecordStorage& records, Item& item, TUpdateRecAction result) {
-    item.UpdateResult = result;
+    SharedOf(records).SetResult(item, result);
     if (result == urApplied) SetSource(records, item, item, item.Status == isDeleted);
-}
-
-// During an apply, which walks through the list, an empty place stays.
-std::vector<Item*> TakeChanges(RecordStorage& records, const std::function<bool(const Item&)>& isWanted) {
-    auto& shared = SharedOf(records);
-    std::vector<Item*> taken;
-    for (auto*& item : shared.Changes) {
-        if (item && isWanted(*item)) taken.push_back(std::exchange(item, nullptr));
-    }
-    if (!shared.IsApplying) std::erase(shared.Changes, nullptr);
-    return taken;
 }
 
 // Each may close the others.
@@ -80,11 +72,47 @@ void CallEach(const std::shared_ptr<RecordStorage>& records, const std::function
 bool TakeNewValues(RecordStorage& records, const Item& given, const Item& changed, Item& to) {
     bool isNew = false;
     for (int i = 0; i < records.Fields.Count(); ++i) {
-        if (IsSame(given.Cells()[i], changed.Cells()[i])) continue;
+        const auto &before = given.Cells()[i], &after = changed.Cells()[i];
+        if (IsSame(before, after) && before.IsUnknown == after.IsUnknown) continue;
         records.CopyValue(changed.Cells()[i], to.Cells()[i]);
         isNew = true;
     }
     return isNew;
+}
+
+// Calls a function that writes a change. What it puts into the record comes from the source: nobody has typed it.
+template <class Call>
+void CallWriter(TUpdateRecKind kind, bool mayBeUndone, const Item& given, RecBuf& record, const Call& call) {
+    const int count = record.Records().Fields.Count();
+    // The source may make a new record other than the one that it was copied from.
+    for (int i = 0; i < count && kind == ukInsert; ++i) {
+        record.Cells()[i].IsUnknown = !given.Cells()[i].IsNull && !given.Cells()[i].IsChanged;
+    }
+    call();
+    for (int i = 0; i < count; ++i) {
+        const auto& before = given.Cells()[i];
+        auto& cell = record.Cells()[i];
+        const bool isMade = before.IsMade || !IsSame(before, cell);
+        cell.IsChanged = before.IsChanged;
+        cell.IsMade = isMade && !before.IsChanged && (kind == ukInsert || mayBeUndone);  // and is made anew another time
+    }
+}
+
+// The source has the record as it is.
+void DropMarks(RecordStorage& records, Item& item) {
+    for (int i = 0; i < records.Fields.Count(); ++i) item.Cells()[i].IsChanged = item.Cells()[i].IsMade = false;
+}
+
+// Stores a changed record. What does not wait for the source does not count as changed.
+void Store(RecordStorage& records, const Item& changed, Item& item, bool isToWait) {
+    for (int i = 0; i < records.Fields.Count(); ++i) {
+        const auto& from = changed.Cells()[i];
+        auto& to = item.Cells()[i];
+        const bool isMade = to.IsMade && IsSame(to, from), isChanged = isToWait ? from.IsChanged : to.IsChanged;
+        records.CopyValue(from, to);
+        to.IsMade = isMade;
+        to.IsChanged = isChanged;
+    }
 }
 
 }  // namespace
@@ -189,7 +217,8 @@ bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* ite
     auto& writer = OnChangeRecord ? *this : GetOwner();
     const auto write = writer.OnChangeRecord;
     if (cachedUpdates_ || !write) return false;
-    CallAt(writer, item, [&] { write(kind, record); });
+    const RecBuf given(storage_, record);
+    CallWriter(kind, false, given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
     return true;
 }
 
@@ -225,7 +254,9 @@ void TMemData::Changed() {
 RecBuf TMemData::GetRecord() const {
     Item& item = NeedCurrentItem();
     CompleteRecord(item);
-    return RecBuf(storage_, item);
+    RecBuf record(storage_, item);
+    for (int i = 0; i < Fields().Count(); ++i) record.Cells()[i].IsMade = false;
+    return record;
 }
 
 // The filter is asked before anything is written: it may fail.
@@ -256,7 +287,7 @@ void TMemData::InsertRecord(RecBuf& record) {
     Item& item = *CopyOf(*records, record);
     item.Status = status;
     shared.Insert(index, item);
-    if (keeps) StartChange(*records, item, false);
+    keeps ? StartChange(*records, item, false) : DropMarks(*records, item);
     TellOthers(item);
     view.Place(item, isShown, true);
     if (isShown) SetToItem(item);
@@ -284,14 +315,16 @@ void TMemData::UpdateRecord(RecBuf& record) {
     const bool isWritten = !KeepsChanges(&item) && WriteThrough(ukUpdate, record, &item);
     held.Check(storage_);
 
+    auto& shared = SharedOf(*records);
     const bool isLast = position_ + 1 == Count();
-    if (KeepsChanges(&item)) {
+    const bool keeps = KeepsChanges(&item);
+    if (keeps) {
         const auto status = newStatus();
         if (item.Status == isUnmodified) StartChange(*records, item, true);
-        item.UpdateResult = urNone;
+        shared.SetResult(item, urNone);
         item.Status = status;
     }
-    records->CopyRecord(record, item);
+    Store(*records, record, item, keeps);
     TellOthers(item);
     view.Place(item, isShown);
     if (isWritten) Recalculate(item);
@@ -313,7 +346,7 @@ void TMemData::DeleteRecord() {
         held.Check(storage_);
     }
     const bool isLast = position_ + 1 == Count();
-    const auto& shared = Shared();
+    auto& shared = Shared();
     const bool mayGetThere = shared.IsApplying && (&item == shared.Handed || item.UpdateResult == urSuspended);
     if (!KeepsChanges(&item) || (IsNowhereElse(item) && !mayGetThere)) {
         RemoveRecord(item);
@@ -324,7 +357,7 @@ void TMemData::DeleteRecord() {
         const bool isShown = view.Accepts(source, isDeleted);
         held.Check(storage_);
         if (item.Status == isUnmodified) StartChange(*records, item, true);
-        item.UpdateResult = IsInSource(item) ? urNone : urApplied;
+        shared.SetResult(item, IsInSource(item) ? urNone : urApplied);
         item.Status = isDeleted;
         records->CopyRecord(source, item);
         TellOthers(item);
@@ -336,7 +369,7 @@ void TMemData::DeleteRecord() {
 
 void TMemData::RemoveRecord(Item& item) {
     MakeView();
-    TakeChanges(*storage_, [&](const Item& other) { return &other == &item; });
+    if (item.Rollback) Shared().RemoveChange(item.Rollback->Place);
     item.Status = isDeleted;
     Finish({&item});
 }
@@ -367,13 +400,10 @@ const Item* TMemData::GetOldRecord() const {
     return item && item->Status == isUpdated ? item->Rollback : item;
 }
 
-bool TMemData::HasUpdates() const {
-    return std::ranges::any_of(Shared().Changes, [](const Item* item) { return item && item->UpdateResult != urApplied; });
-}
+bool TMemData::HasUpdates() const { return !Shared().Waiting.empty(); }
 
 bool TMemData::HasUpdatedOrDeletedRecords() const {
-    return std::ranges::any_of(
-        Shared().Changes, [](const Item* item) { return item && item->Status != isAppended && item->UpdateResult != urApplied; });
+    return std::ranges::any_of(Shared().Waiting, [](const auto& change) { return change.second->Status != isAppended; });
 }
 
 namespace {
@@ -382,25 +412,10 @@ TUpdateRecKind KindOf(const Item& item) {
     return item.Status == isAppended ? ukInsert : item.Status == isDeleted ? ukDelete : ukUpdate;
 }
 
-bool IsLastOfKind(const std::vector<Item*>& changes, std::size_t index) {
-    return std::none_of(changes.begin() + static_cast<std::ptrdiff_t>(index) + 1, changes.end(), [&](const Item* item) {
-        return item && item->Status == changes[index]->Status && item->UpdateResult != urApplied;
-    });
+bool IsLastOfKind(const SharedRecords::Changes& waiting, std::uint32_t number, TItemStatus status) {
+    return std::none_of(waiting.upper_bound(number), waiting.end(),
+                        [status](const auto& change) { return change.second->Status == status; });
 }
-
-// Walks through the changes. The list keeps its places meanwhile.
-class Applying {
-public:
-    explicit Applying(std::shared_ptr<RecordStorage> records) : records_(std::move(records)) { shared_.IsApplying = true; }
-    ~Applying() {
-        shared_.IsApplying = false;
-        std::erase(shared_.Changes, nullptr);
-    }
-
-private:
-    const std::shared_ptr<RecordStorage> records_;
-    SharedRecords& shared_ = SharedOf(*records_);
-};
 
 }  // namespace
 
@@ -409,31 +424,28 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
     Settle();
     const auto records = storage_;
     auto& shared = Shared();
-    if (!cachedUpdates_ && shared.Changes.empty()) return;
+    if (!cachedUpdates_ && !shared.HasChanges()) return;
     VK_ASSERT(!shared.IsApplying, "Updates are being applied", "MemData");
     const auto place = GetPlace();
     {
-        const Applying applying(records);
-        const auto& changes = shared.Changes;
-        constexpr auto none = static_cast<std::size_t>(-1);
-        std::size_t firstSuspended = none;  // its answer comes with that of a later one
-        for (std::size_t i = 0; i < changes.size();) {
+        const FlagWhile isApplying(shared.IsApplying);
+        constexpr auto none = std::numeric_limits<std::uint32_t>::max();
+        std::uint32_t firstSuspended = none;  // its answer comes with that of a later one
+        for (std::uint32_t next = 0;;) {
             Arrange();
             if (storage_ != records) break;
-            Item* item = changes[i];
-            const bool isWaiting = item && item->UpdateResult != urApplied;
-            if (!isWaiting || !kinds.Contains(KindOf(*item))) {
-                if (isWaiting) item->UpdateResult = urFail;
-                ++i;
+            const auto found = shared.Waiting.lower_bound(next);
+            if (found == shared.Waiting.end()) break;
+            const auto [number, item] = *found;
+            next = number + 1;
+            if (!kinds.Contains(KindOf(*item))) {
+                item->UpdateResult = urFail;
                 continue;
             }
-            const auto result = ApplyUpdate(std::min(firstSuspended, i), i);
-            if (result == urSuspended) {
-                firstSuspended = std::min(firstSuspended, i++);
-                continue;
-            }
-            i = result == urRetry ? std::min(firstSuspended, i) : i + 1;
-            firstSuspended = none;
+            const auto first = std::min(firstSuspended, number);
+            const auto result = ApplyUpdate(first, *item);
+            if (result == urRetry) next = first;
+            firstSuspended = result == urSuspended ? first : none;
         }
         if (storage_ != records) return;
         if (OnApplyDone) OnApplyDone();
@@ -445,16 +457,17 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
 }
 
 // The answer is also that for the suspended ones from `first` on.
-TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
+TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
     const auto records = storage_;
     auto& shared = Shared();
-    const auto& changes = shared.Changes;
-    Item& item = *changes[index];
-    const auto isThere = [&] { return index < changes.size() && changes[index] == &item; };  // neither closed nor reverted
+    const auto number = item.Rollback->Place;
+    const auto isThere = [&] { return shared.IsChange(number, item); };  // neither closed nor reverted
     TUpdateRecAction result = urFail;
     const auto setOtherResults = [&] {
-        for (std::size_t i = first; i < std::min(index, changes.size()) && result != urSuspended; ++i) {
-            if (changes[i] && changes[i]->UpdateResult == urSuspended) SetResult(*records, *changes[i], result);
+        auto next = shared.Waiting.lower_bound(first);
+        while (result != urSuspended && next != shared.Waiting.end() && next->first < number) {
+            auto& other = *(next++)->second;
+            if (other.UpdateResult == urSuspended) SetResult(*records, other, result);
         }
     };
 
@@ -467,7 +480,9 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
     try {
         auto& writer = OnApplyRecord ? *this : GetOwner();
         if (const auto apply = writer.OnApplyRecord) {
-            CallAt(writer, &item, [&] { result = apply({kind, newRecord, oldRecord, IsLastOfKind(changes, index)}); });
+            const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
+            const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
+            CallWriter(kind, true, given, newRecord, [&] { CallAt(writer, &item, run); });
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {
@@ -491,7 +506,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
     } else if (result == urApplied) {
         // Changed in the meantime: what was applied is what the source has, and the record waits again.
         SetSource(*records, item, newRecord, kind == ukDelete);
-        item.UpdateResult = urNone;
+        shared.SetResult(item, urNone);
         if (item.Status != isDeleted) {
             item.Status = IsInSource(item) ? isUpdated : isAppended;
         } else if (IsInSource(item)) {
@@ -504,53 +519,87 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
 }
 
 void TMemData::CommitUpdates() {
-    if (Shared().Changes.empty()) return;
+    if (!Shared().HasChanges()) return;
     if (HasUpdates() && !Shared().IsApplying) ApplyUpdates();
     FetchFollowers();
     auto& records = *storage_;
     auto& shared = Shared();
-    if (shared.Changes.empty()) return;
-    const auto isFinal = [&](const Item& item) { return item.UpdateResult == urApplied && &item != shared.Handed; };
-    const auto applied = TakeChanges(records, isFinal);
-    for (auto* item : shared.Changes) {
-        if (item) DropRollback(records, *item->Rollback);  // no way back behind what has been applied
+    if (!shared.HasChanges()) return;
+    std::vector<Item*> applied;
+    for (auto next = shared.Applied.begin(); next != shared.Applied.end();) {
+        if (next->second == shared.Handed) {
+            ++next;
+        } else {
+            applied.push_back(next->second);
+            next = shared.Applied.erase(next);
+        }
+    }
+    for (const auto* changes : {&shared.Waiting, &shared.Applied}) {
+        for (const auto& [number, item] : *changes) DropRollback(records, *item->Rollback);  // no way back behind what is final
     }
     Finish(applied);
 }
 
 void TMemData::CancelUpdates() {
-    if (Shared().Changes.empty()) return;
+    if (!Shared().HasChanges()) return;
     if (OnBeforeCancelUpdates) OnBeforeCancelUpdates();
-    Revert([](const Item&) { return true; });
+    Settle();
+    FetchFollowers();
+    auto& shared = Shared();
+    shared.Waiting.merge(shared.Applied);
+    Revert(std::exchange(shared.Waiting, {}));
 }
 
 void TMemData::RevertRecord() {
     if (GetUpdateStatus() == isUnmodified) return;
-    Revert([current = GetCurrentItem()](const Item& item) { return &item == current; });
-}
-
-void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
+    auto& item = NeedCurrentItem();
+    const auto number = item.Rollback->Place;
     Settle();
     FetchFollowers();
-    const auto records = storage_;
-    // Back to what the source has, which is more than before when some changes have been applied.
-    const auto changes = TakeChanges(*records, isWanted);
-    for (auto* item : changes) {
-        item->Status = item->Rollback->Status;
-        if (item->Status != isDeleted) records->CopyRecord(*item->Rollback, *item);
-    }
-    Finish(changes);
-    for (std::size_t i = 0; i < changes.size() && OnRevertRecord; ++i) OnRevertRecord();
+    auto& shared = Shared();
+    if (!shared.IsChange(number, item)) return;
+    shared.RemoveChange(number);
+    Revert({{number, &item}});
 }
 
+// Back to what the source has, which is more than before when some changes have been applied.
+void TMemData::Revert(const SharedRecords::Changes& changes) {
+    std::vector<Item*> items;
+    for (const auto& [number, item] : changes) {
+        item->Status = item->Rollback->Status;
+        if (item->Status != isDeleted) storage_->CopyRecord(*item->Rollback, *item);
+        items.push_back(item);
+    }
+    Finish(items);
+    for (std::size_t i = 0; i < items.size() && OnRevertRecord; ++i) OnRevertRecord();
+}
+
+namespace {
+
+// What the source has made of a change, it makes anew. False when there is nothing.
+bool ForgetMadeValues(RecordStorage& records, Item& item) {
+    bool isFound = false;
+    for (int i = 0; i < records.Fields.Count(); ++i) {
+        auto& cell = item.Cells()[i];
+        if (!cell.IsMade || cell.IsChanged) continue;
+        records.CopyValue(item.Rollback->Cells()[i], cell);
+        isFound = true;
+    }
+    return isFound;
+}
+
+}  // namespace
+
 void TMemData::RestoreUpdates() {
-    if (Shared().Changes.empty()) return;
+    if (!Shared().HasChanges()) return;
     FetchFollowers();
-    auto& records = *storage_;
+    const auto present = storage_;
+    auto& records = *present;
     auto& shared = Shared();
+    shared.Waiting.merge(shared.Applied);
     std::vector<Item*> gone;
-    for (auto* item : shared.Changes) {
-        if (!item) continue;
+    std::vector<std::pair<Item*, std::uint16_t>> remade;  // with their lives
+    for (const auto& [number, item] : shared.Waiting) {
         item->UpdateResult = urNone;
         if (auto* committed = std::exchange(item->Rollback->Rollback, nullptr)) {
             DropRollback(records, *item);
@@ -558,6 +607,7 @@ void TMemData::RestoreUpdates() {
         }
         if (item->Status != isDeleted) {
             item->Status = IsInSource(*item) ? isUpdated : isAppended;
+            if (ForgetMadeValues(records, *item)) remade.emplace_back(item, item->Life);
         } else if (IsInSource(*item)) {
             records.CopyRecord(*item->Rollback, *item);
         } else {
@@ -565,8 +615,11 @@ void TMemData::RestoreUpdates() {
         }
         for (auto* set : shared.Sets) set->view_->Changed(*item);
     }
-    TakeChanges(records, [&](const Item& item) { return item.Status == isDeleted && !IsInSource(item); });
+    for (const auto* item : gone) shared.RemoveChange(item->Rollback->Place);
     Finish(gone);
+    for (const auto& [item, life] : remade) {
+        if (storage_ == present && item->Life == life) GetOwner().Recalculate(*item);
+    }
 }
 
 // The records have no changes any more. Deleted ones are gone.
@@ -580,6 +633,7 @@ void TMemData::Finish(const std::vector<Item*>& changes) {
             continue;
         }
         DropRollback(records, *item);
+        DropMarks(records, *item);
         item->Status = isUnmodified;
         item->UpdateResult = urNone;
         for (auto* set : shared.Sets) set->view_->Changed(*item);

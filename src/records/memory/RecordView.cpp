@@ -182,11 +182,19 @@ void RecordView::PlaceAsked(bool areAll) {
     Replace(std::move(shown));
 }
 
+bool RecordView::IsInPlace(int index) const {
+    return index >= 0 && (index == 0 || IsBefore(Shown[index - 1], Shown[index])) &&
+           (index + 1 == std::ssize(Shown) || IsBefore(Shown[index], Shown[index + 1]));
+}
+
 // All others are in their places, so that nothing else has to be compared. Should a comparison fail, these come again.
 void RecordView::PlaceFew() {
+    const auto stays = [this](const Asked& one) { return one.Record && one.IsShown && IsInPlace(Find(*one.Record)); };
+    if (std::ranges::all_of(asked_, stays)) return;
     Rearrange([this] {
         for (auto& [record, isNew, isShown] : asked_) {
-            if (!std::exchange(isNew, false)) std::erase(Shown, record);
+            const int index = record && !std::exchange(isNew, false) ? Find(*record) : -1;
+            if (index >= 0) Shown.erase(Shown.begin() + index);
         }
         for (const auto& [record, isNew, isShown] : asked_) {
             if (record && isShown) Shown.insert(Shown.begin() + static_cast<std::ptrdiff_t>(IndexFor(*record)), record);
@@ -242,8 +250,7 @@ void RecordView::Place(Item& item, bool isShown, bool isNew) {
     auto& position = set_.position_;
     const int old = isNew ? -1 : Find(item);
     const bool isCurrent = set_.applied_ ? set_.applied_ == &item : old >= 0 && old == position;
-    const bool isInPlace = old >= 0 && isShown && (old == 0 || IsBefore(Shown[old - 1], &item)) &&
-                           (old + 1 == std::ssize(Shown) || IsBefore(&item, Shown[old + 1]));
+    const bool isInPlace = isShown && IsInPlace(old);
     if (old >= 0 && !isInPlace) Erase(old);
     if (isShown && !isInPlace) {
         const int place = static_cast<int>(IndexFor(item));

@@ -58,6 +58,7 @@ private:
     void AskFilter();
     bool AcceptsPresent(const Item& record) const;
     void PlaceAsked(bool areAll);
+    bool IsInPlace(int index) const;  // among its neighbours
     void PlaceFew();
     template <class Change> void Rearrange(const Change& change);
     void Replace(std::vector<Item*> shown);

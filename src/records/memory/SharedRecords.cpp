@@ -13,6 +13,31 @@ constexpr std::uint32_t UsualStep = 1024;
 
 }  // namespace
 
+void SharedRecords::AddChange(Item& item) {
+    item.Rollback->Place = ++lastChange_;
+    Waiting.emplace(lastChange_, &item);
+}
+
+void SharedRecords::SetResult(Item& item, TUpdateRecAction result) {
+    item.UpdateResult = result;
+    const bool isApplied = result == TUpdateRecAction::urApplied;
+    auto &from = isApplied ? Waiting : Applied, &to = isApplied ? Applied : Waiting;
+    to.insert(from.extract(item.Rollback->Place));
+}
+
+bool SharedRecords::IsChange(std::uint32_t number, const Item& item) const {
+    const auto isIn = [&](const Changes& changes) {
+        const auto found = changes.find(number);
+        return found != changes.end() && found->second == &item;
+    };
+    return isIn(Waiting) || isIn(Applied);
+}
+
+void SharedRecords::RemoveChange(std::uint32_t number) {
+    Waiting.erase(number);
+    Applied.erase(number);
+}
+
 Item& SharedRecords::TakeArrival() {
     Item& item = *records_.Items[Known++];
     const std::uint32_t last = Known > 1 ? records_.Items[Known - 2]->Place : 0;

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -42,9 +44,19 @@ public:
     std::vector<TMemData*> Sets;  // in the order in which they came
     std::size_t Known = 0;        // of the records: those behind them have just arrived
     std::size_t Rounds = 0;       // how often a set has taken a look at all known ones
-    std::vector<Item*> Changes;   // records whose status is not isUnmodified; null where one was taken away during an apply
     bool IsApplying = false;
     const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment
+
+    // Records whose status is not isUnmodified, in the order of their first changes: those that are still to be applied, and
+    // those that can be committed. The Place of its rollback is the number of a change.
+    using Changes = std::map<std::uint32_t, Item*>;
+    Changes Waiting, Applied;
+
+    void AddChange(Item& item);  // which has a rollback by now
+    void SetResult(Item& item, TUpdateRecAction result);
+    bool IsChange(std::uint32_t number, const Item& item) const;
+    void RemoveChange(std::uint32_t number);
+    bool HasChanges() const { return !Waiting.empty() || !Applied.empty(); }
 
     Item& TakeArrival();                           // the next one, which is known then
     void Insert(std::size_t index, Item& item);    // among the known records
@@ -55,6 +67,7 @@ private:
     void Number();
 
     RecordStorage& records_;
+    std::uint32_t lastChange_ = 0;
 };
 
 inline SharedRecords& SharedOf(RecordStorage& records) {

@@ -25,7 +25,17 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
         " c.relkind = 'r' AND c.relhassubclass, pg_catalog.quote_ident(fn.nspname), ";
     sql += connection.VersionIsEqualOrHigher(8, 3) ? "t.typarray <> '0', " : "false, ";
     sql += connection.VersionIsEqualOrHigher(10, 0) ? "a.attidentity, " : "'', ";
-    sql += connection.VersionIsEqualOrHigher(12, 0) ? "a.attgenerated" : "''";
+    sql += connection.VersionIsEqualOrHigher(12, 0) ? "a.attgenerated, " : "'', ";
+    // The statements whose values may become others: by triggers for each row that come before it is stored, or instead, also
+    // those of a partition. Nobody knows what stands behind a view or a foreign table.
+    sql += isRedshift ? "0"
+                      : "CASE WHEN c.relkind = ANY ('{v,f}') THEN 20 ELSE (SELECT pg_catalog.bit_or(g.tgtype)"
+                        " FROM pg_catalog.pg_trigger g WHERE (g.tgtype & 1) > 0 AND (g.tgtype & 66) > 0 AND (g.tgrelid = c.oid"
+                        " OR (c.relkind = 'p' AND EXISTS (SELECT 1 FROM pg_catalog.pg_inherits h WHERE h.inhrelid = g.tgrelid))))"
+                        " END";
+    sql +=
+        ", EXISTS (SELECT 1 FROM pg_catalog.pg_rewrite r WHERE r.ev_class = c.oid AND r.ev_type <> '1'::pg_catalog.\"char\""
+        " AND r.is_instead)";
     sql +=
         " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
@@ -43,7 +53,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
 
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
     PgColumnInfos columns;
-    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 14);
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 16);
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
         auto& column = columns.emplace_back();
@@ -61,6 +71,10 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         column.HasArrays = value(11) == "t";
         column.IsIdentity = !value(12).empty();
         column.IsComputed = value(12) == "a" || !value(13).empty();
+        const auto events = TryParseDecimal<std::int16_t>(value(14)).value_or(0);
+        column.HasRules = value(15) == "t";
+        column.ChangesInserts = (events & 4) != 0 || column.HasRules;
+        column.ChangesUpdates = (events & 16) != 0 || column.HasRules;
     }
     return columns;
 }

@@ -25,8 +25,10 @@ struct PgColumnInfo {
     bool IsKey = false;  // part of the primary key
     bool IsInherited =
         false;  // other tables inherit from its table: a query finds their records, too, which may have the same key
-    bool IsIdentity = false;  // numbered by the server
-    bool IsComputed = false;  // always set by the server: it takes no value
+    bool IsIdentity = false;                              // numbered by the server
+    bool IsComputed = false;                              // always set by the server: it takes no value
+    bool ChangesInserts = false, ChangesUpdates = false;  // its table may store other values than such a statement brings
+    bool HasRules = false;                                // its table has others run instead, which may return nothing
 };
 using PgColumnInfos = std::vector<PgColumnInfo>;
 

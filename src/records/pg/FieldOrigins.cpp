@@ -165,6 +165,9 @@ private:
         table.Schema = column->Schema;
         table.Name = column->Table;
         table.RepeatsKeys = column->IsInherited && !table.IsOnly;
+        table.ChangesInserts = column->ChangesInserts;
+        table.ChangesUpdates = column->ChangesUpdates;
+        table.HasRules = column->HasRules;
     }
 
     int FindOrAdd(const PgColumnInfo& column) {

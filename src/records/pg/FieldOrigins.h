@@ -9,11 +9,16 @@
 
 // What is known of the statement that has brought the records of a result. It stays with them.
 struct PgRecordOrigin final : RecordOrigin {
-    PgRecordOrigin(std::string query, bool hasEscapes, const TPgSQLConnection& connection)
-        : Query(std::move(query)), HasEscapes(hasEscapes), Database(connection.GetPlace()), Schema(connection.Settings.Schema) {}
+    PgRecordOrigin(std::string query, bool hasEscapes, std::int32_t shownZoneOffset, const TPgSQLConnection& connection)
+        : Query(std::move(query)),
+          HasEscapes(hasEscapes),
+          ShownZoneOffset(shownZoneOffset),
+          Database(connection.GetPlace()),
+          Schema(connection.Settings.Schema) {}
 
     std::string Query;
     bool HasEscapes;                      // how its texts are read
+    std::int32_t ShownZoneOffset;         // which the values with a time zone have, whatever the connection wants by now
     std::string Database;                 // elsewhere the numbers of tables and large objects mean others
     std::string Schema;                   // the search path, for servers that do not say which tables the fields come from
     std::optional<TFieldOrigins> Fields;  // once somebody has asked for them

@@ -63,7 +63,8 @@ constexpr CatalogQuery queries[] = {
      {"", "",
       "pg_catalog.current_database() AS PROCEDURE_CATALOG, n.nspname AS PROCEDURE_SCHEMA, p.proname AS PROCEDURE_NAME,"
       " CASE WHEN p.kind = 'p' THEN 'PROCEDURE' ELSE 'FUNCTION' END::varchar(50) AS PROCEDURE_TYPE"},
-     "(SELECT *, prokind AS kind FROM pg_catalog.pg_proc) p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace",
+     "(SELECT oid, proname, pronamespace, prokind AS kind FROM pg_catalog.pg_proc) p"
+     " JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace",
      "",
      "n.nspname, p.proname, p.oid",
      {{{"PROCEDURE_NAME", "p.proname"}}},

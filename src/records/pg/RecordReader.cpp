@@ -8,6 +8,7 @@
 
 void RecordReader::ReadOn(const CodecSettings& settings) {
     RowReader::ReadOn(settings);
+    settings_.ShownZoneOffset = ShownZoneOffset;
     if (members_) members_->SetSettings(settings_);
 }
 
@@ -34,6 +35,7 @@ void RecordReader::OnCopyData(std::span<const std::byte> piece) {
 // Describing
 
 void RecordReader::FieldsMade(TFieldDescs& fields) {
+    settings_.ShownZoneOffset = ShownZoneOffset;
     if (OnDescribed) OnDescribed(fields);
     for (const auto& field : fields) {
         if (field->IsColumn()) static_cast<TPgSQLFieldDesc&>(*field).Mapping = nullptr;

@@ -24,6 +24,9 @@ public:
     // Of an equal result. What its columns have become again has the same members again.
     const TFieldDescs* FormerFields = nullptr;
 
+    // In which values with a time zone are shown. It is the same for all rows of a result.
+    std::int32_t ShownZoneOffset = 0;
+
     // The mapping rules of the record set; the connection has its own.
     const TVkMapRules* MapRules = nullptr;
 

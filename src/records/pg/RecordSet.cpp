@@ -43,6 +43,8 @@ std::unique_ptr<RecordReader> TPgSQLRecordSet::NewRowReader(std::shared_ptr<Reco
     options.TrimFixedChar &= TrimFixedChar;
     auto reader =
         std::make_unique<RecordReader>(command_.GetConnection(), options, records, asker_ ? asker_->breakFetch_ : breakFetch_);
+    // What is read for other records is shown as they are.
+    reader->ShownZoneOffset = (asker_ ? asker_->GetSettings() : command_.GetConnection().GetCodecSettings()).ShownZoneOffset;
     reader->OnCheckCancel = OnCheckCancel;
     reader->MapRules = &MapRules;
     reader->FormerFields = &keptFields_;
@@ -157,6 +159,7 @@ void TPgSQLRecordSet::Run(int iterations) {
     const TPgSQLTransaction::Statement statement(command_.GetConnection().GetInternalTransaction());
     const OnFailure undo([this] { InitData(); });
     auto reader = NewRowReader(storage_);
+    const auto shownZoneOffset = reader->ShownZoneOffset;
     if (iterations == 1 && ReadsInBlocks()) {
         command_.TellExecuted([&] { RunInBlocks(std::move(reader)); });
     } else {
@@ -169,7 +172,7 @@ void TPgSQLRecordSet::Run(int iterations) {
         FieldEncryption->Decrypt(*storage_, 0);
     }
     if (FetchLargeObjects) ReadLargeObjects(0);
-    if (returnsRows_) SharedOf(*storage_).Origin = MakeOrigin(command_.GetUserSQL());
+    if (returnsRows_) SharedOf(*storage_).Origin = MakeOrigin(command_.GetUserSQL(), shownZoneOffset);
 }
 
 void TPgSQLRecordSet::AfterOpen() {

@@ -18,6 +18,7 @@
 #include "records/pg/RecordReader.h"
 
 class TPgExtFieldsInfoThread;
+struct PgRecordOrigin;
 class TPgSQLLargeObject;
 class TPgSideReading;
 
@@ -118,8 +119,10 @@ private:
     void CountReturned(std::size_t rows);
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
-    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
-    void CheckDatabase() const;  // raises when the connection is in another one than the records are from
+    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query, std::int32_t shownZoneOffset) const;
+    const PgRecordOrigin* GetOrigin() const;  // nullptr when there is no result
+    CodecSettings GetSettings() const;        // those of the connection, and what the values were read with
+    void CheckDatabase() const;               // raises when the connection is in another one than the records are from
     void FindEncryptedFields();
     void ReadLargeObjects(std::size_t first);
 

@@ -78,7 +78,7 @@ int TPgSQLRecordSet::InternalCompareFieldValue(const Cell& a, TDataType aType, c
         if (IsTextType(aType) && IsOwnType(bType)) {
             Arena memory;
             const auto text = GetDataAsVariant(a, aType).ToText();
-            const auto cell = ReadCell(text, b, bType, {command_.GetConnection().GetCodecSettings(), memory});
+            const auto cell = ReadCell(text, b, bType, {GetSettings(), memory});
             return InternalCompareFieldValue(cell, bType, b, bType, options);
         }
         if (aType == dtGuid || bType == dtGuid) {

@@ -5,12 +5,23 @@
 #include "records/pg/FieldOrigins.h"
 #include "records/pg/RecordSet.h"
 
-std::shared_ptr<RecordOrigin> TPgSQLRecordSet::MakeOrigin(std::string_view query) const {
-    return std::make_shared<PgRecordOrigin>(std::string(query), command_.GetParsedSQL()->HasEscapes, command_.GetConnection());
+std::shared_ptr<RecordOrigin> TPgSQLRecordSet::MakeOrigin(std::string_view query, std::int32_t shownZoneOffset) const {
+    return std::make_shared<PgRecordOrigin>(std::string(query), command_.GetParsedSQL()->HasEscapes, shownZoneOffset,
+                                            command_.GetConnection());
+}
+
+const PgRecordOrigin* TPgSQLRecordSet::GetOrigin() const {
+    return static_cast<const PgRecordOrigin*>(SharedOf(*storage_).Origin.get());
+}
+
+CodecSettings TPgSQLRecordSet::GetSettings() const {
+    auto settings = command_.GetConnection().GetCodecSettings();
+    if (const auto* origin = GetOrigin()) settings.ShownZoneOffset = origin->ShownZoneOffset;
+    return settings;
 }
 
 void TPgSQLRecordSet::CheckDatabase() const {
-    const auto* origin = static_cast<const PgRecordOrigin*>(SharedOf(*storage_).Origin.get());
+    const auto* origin = GetOrigin();
     if (origin && origin->Database != command_.GetConnection().GetPlace()) {
         throw Exception("The records were read from another database");
     }
@@ -49,7 +60,9 @@ const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view quer
     CheckDatabase();
     const auto records = storage_;
     auto& known = SharedOf(*records).Origin;
-    if (!known || !query.empty()) known = MakeOrigin(query.empty() ? command_.GetUserSQL() : query);
+    if (!known || !query.empty()) {
+        known = MakeOrigin(query.empty() ? command_.GetUserSQL() : query, GetSettings().ShownZoneOffset);
+    }
     auto& origin = static_cast<PgRecordOrigin&>(*known);
     if (origin.Fields) return *origin.Fields;
     PgColumnInfos columns;

@@ -35,7 +35,7 @@ TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) 
 Variant TPgSQLRecordSet::ReadValue(const TFieldDesc& field, const Item& record) const {
     const auto& cell = GetCell(field, record);
     if (const auto* object = FindChangedObject(field, cell); object && !cell.IsNull) return object->GetOID();
-    return AsRead(field, GetOwnValue(field, field.Show(cell)));
+    return GetOwnValue(field, field.Show(cell));
 }
 
 namespace {
@@ -74,7 +74,7 @@ Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& re
     if (type == dtSQLTimeStamp || type == dtTime || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, type, field.SubDataType));
     }
-    if (family != PgFamily::Numeric && family != PgFamily::Interval) return AsRead(field, GetOwnValue(field, cell));
+    if (family != PgFamily::Numeric && family != PgFamily::Interval) return GetOwnValue(field, cell);
     const auto object = CellToObject(cell, type, field.SubDataType);
     const auto numeric = object.As<TPgNumeric>();
     return numeric ? ToFilterValue(*numeric) : Variant(object);
@@ -95,13 +95,13 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Cell& cell) 
 // Values of a type with time zone are shown in one zone, whatever the date. For timetz the cell tells it.
 std::int32_t TPgSQLRecordSet::ShownZone(const Cell& cell, const TFieldDesc& field) const {
     if (field.SubDataType == dtPgTimeTZ) return static_cast<std::int32_t>(cell.Length);
-    return command_.GetConnection().GetCodecSettings().ShownZoneOffset;
+    return GetSettings().ShownZoneOffset;
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
     const auto& cell = field.Show(GetCell(field, record));
     if (cell.IsNull || field.DataType != dtObject) return CellToObject(cell, field.DataType, field.SubDataType);
-    auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
+    auto row = New<TPgRow>(field.ObjectType, GetSettings());
     row->SetAsString(cell.Text());
     return row;
 }
@@ -144,7 +144,7 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& re
     if (auto* object = FindChangedObject(field, cell)) return Ref<TSharedObject>(object);
     if (cell.IsNull) return Variant::NullValue();
     if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {  // the server's text for the bytes, with AllFieldsAsText
-        return ReadInnerText(GetOwnValue(field, cell).ToText(), dtBlob, command_.GetConnection().GetCodecSettings());
+        return ReadInnerText(GetOwnValue(field, cell).ToText(), dtBlob, GetSettings());
     }
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
@@ -204,15 +204,15 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
 // A row and its members say the same.
 void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) const {
     auto& memory = record.Memory;
-    auto& connection = command_.GetConnection();
+    const auto& types = command_.GetConnection().GetTypes();
     if (field.ParentField) {
         const auto value = GetFieldAsParam(field, record);
-        const auto type = connection.GetTypes().GetWireType(static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
+        const auto type = types.GetWireType(static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
         std::optional<std::string> text;
-        if (!value.IsNull()) text = ValueToText(value, type, connection.GetCodecSettings());
+        if (!value.IsNull()) text = ValueToText(value, type, GetSettings());
         RowMembers::Write(Fields(), field, std::move(text), record.Cells(), memory);
     }
-    if (field.ObjectType) RowMembers(Fields(), connection.GetTypes(), connection.GetCodecSettings()).Fill(record.Cells(), memory);
+    if (field.ObjectType) RowMembers(Fields(), types, GetSettings()).Fill(record.Cells(), memory);
 }
 
 namespace {
@@ -278,7 +278,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     auto& connection = command_.GetConnection();
     if (!FindBuiltInType(type) && SpellsMoney(value, type) && !connection.IsMoneyFormKnown()) connection.ReadMoneyForm();
     if (value.IsText() && IsZoned(field)) connection.ReadAbbreviationsFor(value.ToText());
-    auto settings = connection.GetCodecSettings();
+    auto settings = GetSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
     const auto family = FamilyOf(field.DataType);
     auto& cell = record.Cells()[field.FieldNo - 1];

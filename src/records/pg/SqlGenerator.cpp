@@ -8,6 +8,18 @@
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
 
+namespace {
+
+// With AllFieldsAsText numbers and the like are texts, too, but short ones.
+bool IsLong(const TFieldDesc& field) {
+    using enum PgFamily;
+    const auto own = FamilyOf(TDataType{field.SubDataType});
+    const bool mayBeLong = own == Other || own == Text || own == WideText || own == Bytes || HasParts(own);
+    return (IsBlobType(field.DataType) && mayBeLong) || field.DataType == dtPgLargeObject;
+}
+
+}  // namespace
+
 // Changing records
 
 const TFieldDesc* TCustomPgSQLGenerator::GetSequenceField() {
@@ -19,17 +31,18 @@ std::string TCustomPgSQLGenerator::GetInsertExpression(const TFieldDesc& field) 
     return &field == GetSequenceField() ? "pg_catalog.nextval(" + PgSQLInfo.QuoteStr(KeySequence) + ")" : "";
 }
 
-std::string TCustomPgSQLGenerator::GetReturningClause(bool isInsert) {
-    const auto* sequenceField = isInsert ? GetSequenceField() : nullptr;
+void TCustomPgSQLGenerator::AddReturningClause(TGeneratedSql& sql, const TFieldList& made) {
     const auto& keyFields = GetUpdatingTable().KeyFields;
     std::string columns;
     for (const auto* field : GetUpdatingTable().Fields) {
-        const bool isKey = std::ranges::find(keyFields, field) != keyFields.end();  // which may be a text that the server makes
-        const bool isLong = IsBlobType(field->Stored().DataType) || field->Stored().DataType == dtPgLargeObject;
-        if (field != sequenceField && (!ReturnFieldValues || (isLong && !isKey))) continue;
+        const bool isWanted = ReturnFieldValues && (!IsLong(field->Stored()) || Contains(keyFields, *field));
+        if (!isWanted && (field->Encryption || !Contains(made, *field))) continue;
         AddToList(columns, GetColumnName(*field) + " AS " + PgSQLInfo.QuoteIfNeeded(field->Name));
     }
-    return columns.empty() ? "" : "\nRETURNING\n  " + columns;
+    const auto* sequenceField = GetSequenceField();
+    const bool isAsked = ReturnFieldValues || (sequenceField && Contains(made, *sequenceField));
+    if (columns.empty() || (!isAsked && GetUpdatingTable().HasRules)) return;
+    (isAsked ? sql.Text : sql.Returning) += "\nRETURNING\n  " + columns;
 }
 
 TGeneratedSql TCustomPgSQLGenerator::GenerateLockSQL(const Item& record) {

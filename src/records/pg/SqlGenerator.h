@@ -30,5 +30,5 @@ public:
 private:
     const TFieldDesc* GetSequenceField();
     std::string GetInsertExpression(const TFieldDesc& field) override;
-    std::string GetReturningClause(bool isInsert) override;
+    void AddReturningClause(TGeneratedSql& sql, const TFieldList& made) override;
 };

@@ -103,6 +103,11 @@ std::string TextOf(std::string_view sql, const Clause* clause) {
     return text;
 }
 
+// A blank where the next clause would touch what is put there.
+std::string_view GapBefore(std::string_view sql, std::size_t next) {
+    return next < sql.size() && sql[next] > ' ' && sql[next] != ';' ? " " : "";
+}
+
 std::string ReplaceClause(std::string_view sql, const Query& query, int code, std::string_view keyword, std::string_view text) {
     std::string result(sql);
     if (!query.IsSelect()) return result;
@@ -111,7 +116,7 @@ std::string ReplaceClause(std::string_view sql, const Query& query, int code, st
         if (text.empty()) return result;
         const Clause& before = query.Before(code);
         const std::string_view gap = before.EndsInComment ? "\n" : " ";
-        return result.insert(before.End, std::string(gap).append(keyword).append(text));
+        return result.insert(before.End, std::string(gap).append(keyword).append(text).append(GapBefore(sql, before.End)));
     }
     std::string replacement;
     std::size_t start = clause->Body;
@@ -120,8 +125,7 @@ std::string ReplaceClause(std::string_view sql, const Query& query, int code, st
     } else {
         replacement = " " + std::string(text);
     }
-    const bool touchesNext = clause->End < sql.size() && sql[clause->End] > ' ' && sql[clause->End] != ';';
-    if (touchesNext) replacement += ' ';
+    replacement += GapBefore(sql, clause->End);
     return result.replace(start, clause->End - start, replacement);
 }
 
@@ -182,8 +186,8 @@ std::string SetWhereCondition(std::string_view sql, std::string_view condition, 
     const auto range = FindWhereRange(sql, condition, lexer, marker);
     if (!range) return result;
     if (range->Start == range->End) return result.insert(range->End, range->Text);
-    const bool touchesNext = range->End < sql.size() && sql[range->End] > ' ' && sql[range->End] != ';';
-    return result.replace(range->Start, range->End - range->Start, " " + std::string(condition) + (touchesNext ? " " : ""));
+    const auto text = (" " + std::string(condition)).append(GapBefore(sql, range->End));
+    return result.replace(range->Start, range->End - range->Start, text);
 }
 
 std::string ReplaceWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer) {

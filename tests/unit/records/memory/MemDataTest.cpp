@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <ctime>
 #include <functional>
 #include <map>
 #include <random>
@@ -595,6 +596,33 @@ TEST(MemDataTest, DeletesWhatIsBeingApplied) {
     data.CommitUpdates();
     EXPECT_EQ(log, "n7 changed;new deleted;");
     EXPECT_EQ(data.Ids(), "2 ");
+}
+
+// Eight times as many take about eight times as long, whatever has been changed before.
+TEST(MemDataTest, EachChangeCostsTheSame) {
+    const std::pair<const char*, void (*)(People&, int)> steps[] = {
+        {"applied", [](People& data, int) { data.ApplyUpdates(); }},
+        {"reverted", [](People& data, int number) { data.SetRecordNo(number), data.RevertRecord(); }},
+        {"deleted", [](People& data, int) { data.SetToEnd(), data.GetPriorRecord(), data.DeleteRecord(); }},
+    };
+    for (const auto& [name, step] : steps) {
+        const auto measure = [&](int count) {
+            People data(count, count);
+            data.OnApplyRecord = [](const TRecordUpdate&) { return urApplied; };
+            data.SetCachedUpdates(true);
+            const auto start = std::clock();
+            for (int number = 1; number <= count; ++number) {
+                data.SetRecordNo(number);
+                RecBuf record = data.GetRecord();
+                data.UpdateRecord(record);
+                if (name == std::string_view("applied")) step(data, number);
+            }
+            for (int number = 1; number <= count; ++number) step(data, number);
+            return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+        };
+        const double few = measure(4000), many = measure(32000);
+        EXPECT_LT(many, 24 * few + 0.05) << name;
+    }
 }
 
 // When the current record is gone for good, the next one is current, also when it has not arrived yet.

@@ -87,6 +87,26 @@ TEST_F(FilterTest, ComparesNumericsOfAnySize) {
     }
 }
 
+// A text means what the server reads from it, whatever the field shows.
+TEST_F(FilterTest, ReadsTextsOfNumbers) {
+    Run("CREATE TEMP TABLE wages AS SELECT id, v AS number, v::money AS cash, v::numeric(9,2) AS fixed "
+        "FROM (VALUES (1, 7.05), (2, 2000), (3, 9), (4, 70), (5, -3)) t (id, v)");
+    const std::string digits = "8." + std::string(300, '3');
+    for (const bool objects : {false, true}) {
+        connection.Settings.TypeOptions.PgNumericObjects = objects;
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().SetSQL("SELECT * FROM wages ORDER BY id");
+        rows.Execute();
+        for (const std::string condition :
+             {"cash > '$1,000.00'", "cash = '$7.05'", "cash IN ('$9', '-$3.00')", "'$10.00' < cash", "cash <> '$2,000.00'"}) {
+            Compare(rows, "wages", condition);
+        }
+        for (const char* field : {"number", "fixed"}) {
+            for (const char* order : {" < '", " > '", " = '"}) Compare(rows, "wages", field + (order + digits) + "'");
+        }
+    }
+}
+
 // Some fields hold times as parts of a day.
 TEST_F(FilterTest, ComparesTimesToTheMicrosecond) {
     Run("CREATE TEMP TABLE shifts AS SELECT * FROM (VALUES (1, TIME '23:59:59.999999'), (2, '10:11:12.123999'), (3, '24:00')) "

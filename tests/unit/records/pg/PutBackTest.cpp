@@ -515,6 +515,42 @@ TEST_F(PutBackTest, ValuesOutliveTheirStyles) {
     }
 }
 
+// Whoever changes the TimeKind of an open connection moves nothing that was read before, or is read for the same records later.
+TEST_F(PutBackTest, MomentsOutliveTheirTimeKind) {
+    const auto moment = [](int hour) { return "2024-07-01 1" + std::to_string(hour) + ":00+00"; };
+    for (const bool objects : {false, true}) {
+        connection.Settings.TypeOptions.PgDateTimeObjects = objects;
+        for (const auto& [before, after] :
+             {std::pair(TTimeKind::tkLocal, TTimeKind::tkUTC), {TTimeKind::tkUTC, TTimeKind::tkLocal}}) {
+            connection.Settings.TimeKind = before;
+            TPgSQLRecordSet rows(connection);
+            rows.FetchAll = false;
+            rows.FetchRows = 1;
+            rows.GetCommand().SetSQL(
+                "SELECT i, '2024-07-01 10:00+00'::timestamptz + i * interval '1 hour' AS at, "
+                "NULL::timestamptz AS other FROM generate_series(1, 3) i");
+            rows.Open();
+            rows.GetNextRecord();
+            connection.Settings.TimeKind = after;
+            const auto &at = rows.Fields().FieldByName("at"), &other = rows.Fields().FieldByName("other");
+            for (int hour = 1; hour <= 3; ++hour) {
+                const auto same = "SELECT :value::timestamptz = '" + moment(hour) + "'";
+                const auto& row = *rows.GetCurrentItem();
+                EXPECT_EQ(Run(same, {rows.GetFieldAsParam(at, row)}), "True;") << "as a parameter";
+                EXPECT_EQ(Run(same, {rows.GetFieldAsVariant(at, row)}), "True;") << "as it is shown";
+                for (const Variant& value : {rows.GetFieldAsVariant(at, row), Variant(moment(hour))}) {
+                    auto record = rows.GetRecord();
+                    rows.PutFieldAsVariant(other, record, value);
+                    EXPECT_EQ(Run(same, {rows.GetFieldAsParam(other, record)}), "True;") << "in another field";
+                }
+                rows.GetNextRecord();
+            }
+            rows.SetFilterText("at >= '" + moment(2) + "'");
+            EXPECT_EQ(rows.GetRecordCount(), 2);
+        }
+    }
+}
+
 // The server may write the month first and read the year first.
 TEST_F(PutBackTest, ReadsWhatTheServerWritesNotWhatItReads) {
     const std::string sql =

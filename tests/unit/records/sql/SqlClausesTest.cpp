@@ -36,6 +36,7 @@ TEST(SqlClauses, AddsAndReplacesConditions) {
          "SELECT * FROM t WHERE a=1 ORDER BY c"},
         {"SELECT * FROM t WHERE b=2 -- c", "SELECT * FROM t WHERE (b=2 -- c\n) AND a=1 ", "SELECT * FROM t WHERE a=1"},
         {"SELECT * FROM t -- c", "SELECT * FROM t -- c\nWHERE a=1 ", "SELECT * FROM t -- c\nWHERE a=1"},
+        {"SELECT * FROM f(1)ORDER BY c", "SELECT * FROM f(1)\nWHERE a=1 ORDER BY c", "SELECT * FROM f(1) WHERE a=1 ORDER BY c"},
         {"UPDATE t SET a=1", "UPDATE t SET a=1", "UPDATE t SET a=1"},
     };
     for (const auto& [sql, added, replaced] : cases) {
@@ -60,6 +61,7 @@ TEST(SqlClauses, SetsTheOrder) {
         {"SELECT * FROM t LIMIT 5", "a;\"b;c\" DESC", "SELECT * FROM t ORDER BY a,\"b;c\" DESC LIMIT 5"},
         {"SELECT (SELECT a FROM u ORDER BY a) FROM t;", "y", "SELECT (SELECT a FROM u ORDER BY a) FROM t ORDER BY y;"},
         {"SELECT * FROM t", "", "SELECT * FROM t"},
+        {"SELECT * FROM f(1)LIMIT 5", "y", "SELECT * FROM f(1) ORDER BY y LIMIT 5"},
     };
     for (const auto& [sql, orderBy, expected] : cases) EXPECT_EQ(SetOrderByClause(sql, orderBy, SqlLexer), expected);
 }
