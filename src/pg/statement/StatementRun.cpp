@@ -16,11 +16,6 @@ namespace {
 
 constexpr std::string_view NoSuchStatement = "26000";
 
-// Fails where texts of floats are rounded, before anything has run.
-constexpr std::string_view FloatProof =
-    "SELECT pg_catalog.ln(pg_catalog.current_setting('extra_float_digits', true)::pg_catalog.float8)";
-constexpr std::string_view NoLogarithm = "2201E";
-
 std::string CodeOf(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
@@ -139,8 +134,7 @@ bool StatementRun::InOneTrip() {
     std::optional<PgRequest> request(std::in_place, protocol, result_);
     std::exception_ptr failure;
     connection_.GetInternalTransaction().AddBegin(*request);
-    const bool provesFloats = types_.MustProveFloats();
-    if (provesFloats) request->Prelude(FloatProof);
+    const bool provesFloats = AddFloatProof(*request, *attempt);
     try {
         options_.Items > 1 ? AddBatch(*request, *attempt->Known) : AddAttempt(*request, *attempt);
     } catch (const EConvertError&) {
@@ -158,19 +152,18 @@ bool StatementRun::InOneTrip() {
     const auto time = ServerPlans::Clock::now() - start;
     if (request->Bound() > 0) {
         LearnFrom(*attempt);
-        if (provesFloats) connection_.FoundFloats(true);
+        if (provesFloats) connection_.GetSession()->Floats.WereExact();
     }
     if (failure) {
         if (request->Bound() > 0) std::rethrow_exception(failure);
         const auto code = CodeOf(failure);
         if (attempt->Plan.IsParsed && code == NoSuchStatement) protocol.SessionIsLent();  // the plan is in another one
-        const bool areRounded = provesFloats && code == NoLogarithm;
-        const bool mayHelp =
-            areRounded || ((attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(code));
-        if (!mayHelp) RaiseRefusal(failure);
+        const bool areRounded = provesFloats && request->RefusedPrelude();
+        const bool isGuess = areRounded || (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew);
+        if (!isGuess || !MayBeOurFault(code)) RaiseRefusal(failure);
         if (!attempt->IsNew) Forget(*attempt->Known);
-        if (!UndoAttempt(status, attempt->IsTrial)) RaiseRefusal(failure);
-        if (areRounded) connection_.HasExactFloats();
+        if (!UndoAttempt(status, attempt->IsTrial || areRounded)) RaiseRefusal(failure);
+        if (areRounded) connection_.FoundRoundedFloats();
         result_.Restart();
         return false;
     }
@@ -181,6 +174,14 @@ bool StatementRun::InOneTrip() {
     if (isHabit) protocol.LastRequestWasHarmless();
     result_.Finish();
     return true;
+}
+
+bool StatementRun::AddFloatProof(PgRequest& request, const Attempt& attempt) const {
+    const auto& known = *attempt.Known;
+    const bool isNeeded = !options_.AllAsText && (attempt.Plan.IsParsed ? types_.MustProveFloats(known, FormatsOf(known.Columns))
+                                                                        : types_.MustProveFloats(known, GetResultFormats(known)));
+    if (isNeeded) connection_.GetSession()->Floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
+    return isNeeded;
 }
 
 // What the run has brought serves the next one, whatever becomes of its rows.

@@ -15,8 +15,14 @@ namespace {
 // and fetches it again for each row, which may take ten times as long as the row itself.
 constexpr std::size_t MaxBinaryColumns = 100;
 
-// Numbers cost no more as texts. Since version 12 those of floats are exact.
-bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOid == oidBool; }
+// Whose text may be rounded.
+bool HasFloat(std::uint32_t typeOid) {
+    const auto* type = FindBuiltInType(typeOid);
+    return type && typeOid != oidMoney && (FamilyOf(type->DataType) == PgFamily::Float || FamilyOf(type->DataType) == PgFamily::Shape);
+}
+
+// They cost no more as texts.
+bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasFloat(typeOid)) || typeOid == oidBool; }
 
 // A call takes its values as a column would. Functions in other queries have parameters of their own.
 bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) || !sql.IsSelect; }
@@ -43,8 +49,9 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
 
     auto& formats = known.ResultFormats;
     const auto& columns = description.Columns;
-    const bool isWide = columns.size() > MaxBinaryColumns && connection_.KnowsFloats() && connection_.HasExactFloats();
+    const bool isWide = columns.size() > MaxBinaryColumns;
     for (const auto& column : columns) {
+        known.HasFloats |= HasFloat(column.TypeOID);
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
@@ -56,9 +63,10 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
 
 // At once
 
-bool StatementTypes::MustProveFloats() const {
-    const bool isPlain = sql_.IsQuery() && sql_.Type != qtCallProc;  // a procedure may want to commit
-    return isPlain && !connection_.KnowsFloats() && connection_.GetProtocol().TransactionStatus() == 'I';
+bool StatementTypes::MustProveFloats(const KnownStatement& known, std::span<const std::int16_t> formats) const {
+    if (!known.HasFloats || !std::ranges::all_of(formats, [](auto format) { return format == TextFormat; })) return false;
+    const bool mayCommit = sql_.Type == qtCallProc && !connection_.GetInternalTransaction().GetInTransaction();
+    return !mayCommit && !connection_.Settings.TypeOptions.WireCompatibleMode && connection_.GetProtocol().TransactionStatus() != 'E';
 }
 
 // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
@@ -68,24 +76,30 @@ bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
     return sql_.ChangesData() || (!known.FitsAnyColumns && connection_.GetProtocol().TransactionStatus() != 'I');
 }
 
-// In most date styles a text names its time zone, and does not always tell the time. Older servers round floats, and others may.
-bool StatementTypes::AreTextsExact() const {
-    return connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO && (MustProveFloats() || connection_.HasExactFloats());
+// In most date styles a text names its time zone, and does not always tell the time.
+bool StatementTypes::AreTextsExact(const KnownStatement& known) const {
+    const auto& session = *connection_.GetSession();
+    return session.Codec.DateStyle == TDateStyle::dsISO && !(known.HasFloats && session.Floats.AreRounded);
+}
+
+bool StatementTypes::MayReturnRows() const {
+    return sql_.Type != qtInsert && sql_.Type != qtInsertOnConflict && sql_.Type != qtUpdate && sql_.Type != qtDelete;
 }
 
 bool StatementTypes::CanRunNewAtOnce() const {
-    return sql_.IsQuery() && AreTextsExact() && !connection_.GetProtocol().TakesOnlyTexts;
+    return sql_.IsQuery() && !connection_.GetProtocol().TakesOnlyTexts && (!MayReturnRows() || AreTextsExact(GetUnknown()));
 }
 
 KnownStatement StatementTypes::GetUnknown() const {
     KnownStatement unknown;
     unknown.ParamTypes = unknown.WireTypes = std::vector<std::uint32_t>(sql_.Bound.size(), 0);
-    unknown.ResultFormats = {TextFormat};
+    if (MayReturnRows()) unknown.ResultFormats = {TextFormat};
+    unknown.HasFloats = MayReturnRows();
     return unknown;
 }
 
 bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int items) const {
-    if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact())) return false;
+    if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact(known))) return false;
     const auto& protocol = connection_.GetProtocol();
     const auto needsLookUp = [this](auto type) {
         return connection_.GetTypes().NeedsLookUp(type) || connection_.GetTypes().NeedsWireType(type);

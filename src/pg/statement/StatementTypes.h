@@ -33,9 +33,7 @@ public:
 
     // Whether the statement need not be described first: the values of these items are right, or refused before anything has run.
     bool CanRunAtOnce(const KnownStatement& known, int item, int items) const;
-    // In the first run of a process nobody knows whether the server rounds floats in texts. Then a proof of the contrary goes in
-    // front of the statement, which costs no round trip and, outside of a transaction, does no harm.
-    bool MustProveFloats() const;
+    bool MustProveFloats(const KnownStatement& known, std::span<const std::int16_t> formats) const;  // see FloatTexts
     bool MayBeRefused(int item) const;  // by a type that is not known yet, as 5 is by a boolean
 
     // Those that are declared, since the server would narrow the values to the types it infers. Empty for most values.
@@ -45,7 +43,8 @@ public:
 
 private:
     bool ReadsTexts(const KnownStatement& known) const;
-    bool AreTextsExact() const;
+    bool AreTextsExact(const KnownStatement& known) const;
+    bool MayReturnRows() const;
     bool OnlyFillsColumn(std::size_t param) const;
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
 
