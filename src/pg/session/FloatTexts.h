@@ -9,18 +9,19 @@
 // Whether floats have all their digits when they come as texts. They do since version 12, unless somebody has set
 // extra_float_digits: for a role, for a database, or for everybody, even while the session is open. The server never reports it.
 //
-// So nobody takes it for granted. Each request that reads such texts proves it first, which costs no round trip. Where that fails,
-// nothing has run. Only this is remembered.
+// So nobody takes it for granted. Each request that reads such texts proves it first, which costs no round trip. Where that
+// fails, nothing has run. Only this is remembered.
 class FloatTexts {
 public:
     explicit FloatTexts(SessionState& session) : session_(session) {}
 
     bool AreRounded = false;  // or may be, as far as is known
 
-    // In front of the statement. An open transaction, or one that begins with this request, keeps the setting afterwards and needs
-    // no other proof.
+    // In front of the statement. An open transaction, or one that begins with this request, keeps the setting afterwards and
+    // needs no other proof.
     void AddProof(PgRequest& request, bool isInTransaction);
     void WereExact();  // the statement has run
+    void MayBeOthers() { provenIn_ = nullptr; }  // by now: functions of people may set anything
 
 private:
     SessionState& session_;

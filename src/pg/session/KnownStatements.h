@@ -20,7 +20,7 @@ struct KnownStatement {
     std::vector<std::int16_t> ResultFormats;   // the best for each column, or for all: 0 text, 1 binary; empty without columns
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
     bool HasMoney = false;                     // among the parameters
-    bool HasFloats = false;                    // among the columns
+    bool HasStyles = false;                    // what the texts of some columns mean depends on settings of the session
     bool CanBeHabit = false;                   // by itself it changes data at most, and no names or settings
     bool CanHavePlan = false;                  // besides, its values and constants keep their meaning in a plan
 

@@ -15,14 +15,16 @@ namespace {
 // and fetches it again for each row, which may take ten times as long as the row itself.
 constexpr std::size_t MaxBinaryColumns = 100;
 
-// Whose text may be rounded.
-bool HasFloat(std::uint32_t typeOid) {
+// Floats may be rounded in texts, and dates have many styles.
+bool HasStyle(std::uint32_t typeOid) {
     const auto* type = FindBuiltInType(typeOid);
-    return type && typeOid != oidMoney && (FamilyOf(type->DataType) == PgFamily::Float || FamilyOf(type->DataType) == PgFamily::Shape);
+    if (!type) return false;
+    constexpr PgFamily families[] = {PgFamily::Float, PgFamily::Shape, PgFamily::ServerMoment, PgFamily::Interval};
+    return std::ranges::find(families, FamilyOf(type->DataType)) != std::end(families);
 }
 
-// They cost no more as texts.
-bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasFloat(typeOid)) || typeOid == oidBool; }
+// Others cost no more as texts.
+bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasStyle(typeOid)) || typeOid == oidBool; }
 
 // A call takes its values as a column would. Functions in other queries have parameters of their own.
 bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) || !sql.IsSelect; }
@@ -51,7 +53,7 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
     const auto& columns = description.Columns;
     const bool isWide = columns.size() > MaxBinaryColumns;
     for (const auto& column : columns) {
-        known.HasFloats |= HasFloat(column.TypeOID);
+        known.HasStyles |= HasStyle(column.TypeOID);
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
@@ -64,22 +66,25 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
 // At once
 
 bool StatementTypes::MustProveFloats(const KnownStatement& known, std::span<const std::int16_t> formats) const {
-    if (!known.HasFloats || !std::ranges::all_of(formats, [](auto format) { return format == TextFormat; })) return false;
+    if (!known.HasStyles || !std::ranges::all_of(formats, [](auto format) { return format == TextFormat; })) return false;
     const bool mayCommit = sql_.Type == qtCallProc && !connection_.GetInternalTransaction().GetInTransaction();
-    return !mayCommit && !connection_.Settings.TypeOptions.WireCompatibleMode && connection_.GetProtocol().TransactionStatus() != 'E';
+    return !mayCommit && !connection_.Settings.TypeOptions.WireCompatibleMode &&
+           connection_.GetProtocol().TransactionStatus() != 'E';
 }
 
 // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
-// transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text.
+// transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text. But it should
+// be clear what that means.
 bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
     if (known.ResultFormats.empty()) return false;
-    return sql_.ChangesData() || (!known.FitsAnyColumns && connection_.GetProtocol().TransactionStatus() != 'I');
+    if (known.FitsAnyColumns) return sql_.ChangesData() && !known.HasStyles;
+    return sql_.ChangesData() || connection_.GetProtocol().TransactionStatus() != 'I';
 }
 
 // In most date styles a text names its time zone, and does not always tell the time.
-bool StatementTypes::AreTextsExact(const KnownStatement& known) const {
+bool StatementTypes::AreTextsExact(bool haveStyles) const {
     const auto& session = *connection_.GetSession();
-    return session.Codec.DateStyle == TDateStyle::dsISO && !(known.HasFloats && session.Floats.AreRounded);
+    return !haveStyles || (session.Codec.DateStyle == TDateStyle::dsISO && !session.Floats.AreRounded);
 }
 
 bool StatementTypes::MayReturnRows() const {
@@ -87,19 +92,19 @@ bool StatementTypes::MayReturnRows() const {
 }
 
 bool StatementTypes::CanRunNewAtOnce() const {
-    return sql_.IsQuery() && !connection_.GetProtocol().TakesOnlyTexts && (!MayReturnRows() || AreTextsExact(GetUnknown()));
+    return sql_.IsQuery() && !connection_.GetProtocol().TakesOnlyTexts && AreTextsExact(MayReturnRows());
 }
 
 KnownStatement StatementTypes::GetUnknown() const {
     KnownStatement unknown;
     unknown.ParamTypes = unknown.WireTypes = std::vector<std::uint32_t>(sql_.Bound.size(), 0);
     if (MayReturnRows()) unknown.ResultFormats = {TextFormat};
-    unknown.HasFloats = MayReturnRows();
+    unknown.HasStyles = MayReturnRows();
     return unknown;
 }
 
 bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int items) const {
-    if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact(known))) return false;
+    if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact(known.HasStyles))) return false;
     const auto& protocol = connection_.GetProtocol();
     const auto needsLookUp = [this](auto type) {
         return connection_.GetTypes().NeedsLookUp(type) || connection_.GetTypes().NeedsWireType(type);

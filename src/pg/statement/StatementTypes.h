@@ -43,7 +43,7 @@ public:
 
 private:
     bool ReadsTexts(const KnownStatement& known) const;
-    bool AreTextsExact(const KnownStatement& known) const;
+    bool AreTextsExact(bool haveStyles) const;
     bool MayReturnRows() const;
     bool OnlyFillsColumn(std::size_t param) const;
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
