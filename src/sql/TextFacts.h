@@ -24,6 +24,7 @@ struct TextFacts {
 
     bool SetsSearchPath = false;  // for the session, not only for its transaction
     bool IsSelect = false;        // begins with that word: no WITH in front can change data
+    bool IsShow = false;          // begins with SHOW
     bool RollsBack = false;       // begins with ROLLBACK or ABORT
 };
 

@@ -4,8 +4,8 @@
 
 namespace {
 
-// Once it is rounded, it is too much for an int. The server finds that out when it plans the query.
-constexpr std::string_view TextOfFloat = "SELECT '2147483647.4999995'::float::varchar::float::int";
+// Once it is rounded, it is too much for a real. The server finds that out when it plans the query.
+constexpr std::string_view TextOfFloat = "SELECT '3.4028235677973362e+38'::float::varchar::real";
 // The logarithm is there to fail. What is set like this ends with the transaction.
 constexpr std::string_view KeepDigits =
     "SELECT pg_catalog.ln(pg_catalog.set_config('extra_float_digits', pg_catalog.current_setting('extra_float_digits'), true)"

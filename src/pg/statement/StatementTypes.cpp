@@ -67,9 +67,8 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
 
 bool StatementTypes::MustProveFloats(const KnownStatement& known, std::span<const std::int16_t> formats) const {
     if (!known.HasStyles || !std::ranges::all_of(formats, [](auto format) { return format == TextFormat; })) return false;
-    const bool mayCommit = sql_.Type == qtCallProc && !connection_.GetInternalTransaction().GetInTransaction();
-    return !mayCommit && !connection_.Settings.TypeOptions.WireCompatibleMode &&
-           connection_.GetProtocol().TransactionStatus() != 'E';
+    if (sql_.Type == qtCallProc) return false;  // a procedure may commit, or lock tables before it looks at them
+    return !connection_.Settings.TypeOptions.WireCompatibleMode && connection_.GetProtocol().TransactionStatus() != 'E';
 }
 
 // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
@@ -87,19 +86,20 @@ bool StatementTypes::AreTextsExact(bool haveStyles) const {
     return !haveStyles || (session.Codec.DateStyle == TDateStyle::dsISO && !session.Floats.AreRounded);
 }
 
-bool StatementTypes::MayReturnRows() const {
-    return sql_.Type != qtInsert && sql_.Type != qtInsertOnConflict && sql_.Type != qtUpdate && sql_.Type != qtDelete;
+bool StatementTypes::MayReturnStyles() const {
+    return !sql_.IsShow && sql_.Type != qtInsert && sql_.Type != qtInsertOnConflict && sql_.Type != qtUpdate &&
+           sql_.Type != qtDelete;
 }
 
 bool StatementTypes::CanRunNewAtOnce() const {
-    return sql_.IsQuery() && !connection_.GetProtocol().TakesOnlyTexts && AreTextsExact(MayReturnRows());
+    return sql_.IsQuery() && !connection_.GetProtocol().TakesOnlyTexts && AreTextsExact(MayReturnStyles());
 }
 
 KnownStatement StatementTypes::GetUnknown() const {
     KnownStatement unknown;
     unknown.ParamTypes = unknown.WireTypes = std::vector<std::uint32_t>(sql_.Bound.size(), 0);
-    if (MayReturnRows()) unknown.ResultFormats = {TextFormat};
-    unknown.HasStyles = MayReturnRows();
+    if (MayReturnStyles()) unknown.ResultFormats = {TextFormat};
+    unknown.HasStyles = MayReturnStyles();
     return unknown;
 }
 

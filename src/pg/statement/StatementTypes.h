@@ -44,7 +44,7 @@ public:
 private:
     bool ReadsTexts(const KnownStatement& known) const;
     bool AreTextsExact(bool haveStyles) const;
-    bool MayReturnRows() const;
+    bool MayReturnStyles() const;  // a new text
     bool OnlyFillsColumn(std::size_t param) const;
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
 
