@@ -4,8 +4,8 @@
 
 namespace {
 
-// Once it is rounded, it is too much for a real. The server finds that out when it plans the query.
-constexpr std::string_view TextOfFloat = "SELECT '3.4028235677973362e+38'::float::varchar::real";
+// Once its text is rounded, the largest float is out of range. The server finds that out when it plans the query.
+constexpr std::string_view LargestFloat = "SELECT '1.7976931348623157e+308'::float::varchar::float";
 // The logarithm is there to fail. What is set like this ends with the transaction.
 constexpr std::string_view KeepDigits =
     "SELECT pg_catalog.ln(pg_catalog.set_config('extra_float_digits', pg_catalog.current_setting('extra_float_digits'), true)"
@@ -14,7 +14,7 @@ constexpr std::string_view KeepDigits =
 }  // namespace
 
 void FloatTexts::AddProof(PgRequest& request, bool isInTransaction) {
-    if (!isInTransaction) return request.Plan(TextOfFloat);
+    if (!isInTransaction) return request.Plan(LargestFloat);
     const bool isOpen = session_.TransactionStatus() == 'T';
     if (isOpen && provenIn_ && provenIn_->IsOpen && provenIn_->Undone == undone_ && session_.CountChanges() == changes_) return;
     changes_ = session_.CountChanges();

@@ -99,10 +99,9 @@ bool HaveSameStyle(const CodecSettings& a, const CodecSettings& b) {
 void RowReader::ReadAgainInLaterStyle() {
     const auto columns = std::exchange(styledColumns_, {});
     const auto rows = std::exchange(styledRows_, {});
-    const auto isOwnChange = [&] { return script_ && SetsStyle(script_->Text); };
     const auto style = settings_;
     const bool hasChanged = connection_.GetProtocol().CountChanges() != changes_ &&
-                            !HaveSameStyle(style, connection_.GetCodecSettings()) && !isOwnChange();
+                            !HaveSameStyle(style, connection_.GetCodecSettings()) && !(script_ && SetsStyle(script_->Text));
     if (rows.empty() || !(hasChanged || isUnreadable_)) return;
 
     const auto records = storage_;  // has the rows
@@ -167,7 +166,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     settingsFollow_ = isResult && script_ && hasRun_;
     if (!settingsFollow_ && TakeLayout(columns)) return FindStyledColumns();
     readers_.assign(columns.size(), {});
-    keepsRows_ = !styledColumns_.empty();
+    keepsRows_ = false;
     for (const auto& column : columns) {
         auto field = std::make_unique<TPgSQLFieldDesc>();
         field->Name = field->ActualName = column.Name;
@@ -352,13 +351,13 @@ void RowReader::OnRows(RowBatch& rows) {
 void RowReader::ReserveFor(RowBatch rows) {
     const auto itemSize = sizeof(Item) + readers_.size() * sizeof(Cell);
     std::size_t count = 0, size = 0;
-    for (std::span<const std::byte> row; rows.Next(row); ++count) size += itemSize + (keepsRows_ ? (row.size() + 7) & ~7ull : 0);
+    for (std::span<const std::byte> row; rows.Next(row); ++count) size += itemSize + (KeepsRows() ? (row.size() + 7) & ~7ull : 0);
     storage_->Memory.Reserve(size);
     storage_->Items.reserve(count);
 }
 
 void RowReader::AddRow(std::span<const std::byte> row) {
-    if (keepsRows_) row = AsBytes(storage_->Memory.Copy(AsText(row)));
+    if (KeepsRows()) row = AsBytes(storage_->Memory.Copy(AsText(row)));
     if (styledColumns_.empty()) [[likely]]
         return ReadRow(row);
     styledRows_.push_back(row);

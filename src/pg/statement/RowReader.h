@@ -96,6 +96,7 @@ private:
     void LookUpStyles();
     void FindStyledColumns();
     void ReadAgainInLaterStyle();
+    bool KeepsRows() const { return keepsRows_ || !styledColumns_.empty(); }
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
     void ReadRow(std::span<const std::byte> row);  // whose bytes stay

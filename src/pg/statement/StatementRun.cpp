@@ -176,12 +176,15 @@ bool StatementRun::InOneTrip() {
     return true;
 }
 
+// In front of a statement whose floats may come as texts.
 bool StatementRun::AddFloatProof(PgRequest& request, const Attempt& attempt) const {
     const auto& known = *attempt.Known;
-    const bool isNeeded = !options_.AllAsText && (attempt.Plan.IsParsed ? types_.MustProveFloats(known, FormatsOf(known.Columns))
-                                                                        : types_.MustProveFloats(known, GetResultFormats(known)));
-    if (isNeeded) connection_.GetSession()->Floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
-    return isNeeded;
+    const auto isText = [](auto format) { return format == TextFormat; };
+    const bool areTexts = attempt.Plan.IsParsed ? std::ranges::all_of(known.Columns, isText, &TPgSQLItemDesc::FormatCode)
+                                                : std::ranges::all_of(GetResultFormats(known), isText);
+    if (!areTexts || options_.AllAsText || !types_.MustProveFloats(known)) return false;
+    connection_.GetSession()->Floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
+    return true;
 }
 
 // What the run has brought serves the next one, whatever becomes of its rows.

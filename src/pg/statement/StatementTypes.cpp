@@ -18,12 +18,11 @@ constexpr std::size_t MaxBinaryColumns = 100;
 // Floats may be rounded in texts, and dates have many styles.
 bool HasStyle(std::uint32_t typeOid) {
     const auto* type = FindBuiltInType(typeOid);
-    if (!type) return false;
-    constexpr PgFamily families[] = {PgFamily::Float, PgFamily::Shape, PgFamily::ServerMoment, PgFamily::Interval};
-    return std::ranges::find(families, FamilyOf(type->DataType)) != std::end(families);
+    const auto family = type ? FamilyOf(type->DataType) : PgFamily::Other;
+    return family == PgFamily::Float || family == PgFamily::Shape || family == PgFamily::ServerMoment;
 }
 
-// Others cost no more as texts.
+// Other numbers cost no more as texts.
 bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasStyle(typeOid)) || typeOid == oidBool; }
 
 // A call takes its values as a column would. Functions in other queries have parameters of their own.
@@ -53,8 +52,8 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
     const auto& columns = description.Columns;
     const bool isWide = columns.size() > MaxBinaryColumns;
     for (const auto& column : columns) {
-        known.HasStyles |= HasStyle(column.TypeOID);
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
+        known.HasStyles |= isBinary && HasStyle(column.TypeOID);
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
     known.Columns = columns;
@@ -65,10 +64,10 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
 
 // At once
 
-bool StatementTypes::MustProveFloats(const KnownStatement& known, std::span<const std::int16_t> formats) const {
-    if (!known.HasStyles || !std::ranges::all_of(formats, [](auto format) { return format == TextFormat; })) return false;
-    if (sql_.Type == qtCallProc) return false;  // a procedure may commit, or lock tables before it looks at them
-    return !connection_.Settings.TypeOptions.WireCompatibleMode && connection_.GetProtocol().TransactionStatus() != 'E';
+bool StatementTypes::MustProveFloats(const KnownStatement& known) const {
+    // A procedure may commit, or lock tables before it looks at them.
+    return known.HasStyles && sql_.Type != qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode &&
+           connection_.GetProtocol().TransactionStatus() != 'E';
 }
 
 // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open

@@ -33,8 +33,8 @@ public:
 
     // Whether the statement need not be described first: the values of these items are right, or refused before anything has run.
     bool CanRunAtOnce(const KnownStatement& known, int item, int items) const;
-    bool MustProveFloats(const KnownStatement& known, std::span<const std::int16_t> formats) const;  // see FloatTexts
-    bool MayBeRefused(int item) const;  // by a type that is not known yet, as 5 is by a boolean
+    bool MustProveFloats(const KnownStatement& known) const;  // when its columns come as texts, see FloatTexts
+    bool MayBeRefused(int item) const;                        // by a type that is not known yet, as 5 is by a boolean
 
     // Those that are declared, since the server would narrow the values to the types it infers. Empty for most values.
     std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, int item) const;
@@ -44,7 +44,7 @@ public:
 private:
     bool ReadsTexts(const KnownStatement& known) const;
     bool AreTextsExact(bool haveStyles) const;
-    bool MayReturnStyles() const;  // a new text
+    bool MayReturnStyles() const;  // as a new text
     bool OnlyFillsColumn(std::size_t param) const;
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
 
