@@ -10,7 +10,7 @@ from server import Server
 
 MOMENTS = "date '2024-02-03', timestamp '2024-02-03 04:05:06.7', timestamptz '2024-07-01 12:00+00'"
 SAME_MOMENTS = date(2024, 2, 3), datetime(2024, 2, 3, 4, 5, 6, 700000), datetime(2024, 7, 1, 12, tzinfo=timezone.utc)
-FLOATS, SAME_FLOATS = "0.1::float8 + 0.2::float8, 1.00000012::float4, 'é'", (0.1 + 0.2, 1.0000001, "é")
+FLOATS, SAME_FLOATS = "0.1::float8 + 0.2::float8, 1.00000012::float4", (0.1 + 0.2, 1.0000001)
 
 # (settings before, settings afterwards, what is read, and what must come)
 CHANGES = [
@@ -21,7 +21,7 @@ CHANGES = [
     ("datestyle = 'German'\ntimezone = 'Asia/Tokyo'", "datestyle = 'German'\ntimezone = 'Europe/Moscow'", MOMENTS, SAME_MOMENTS),
     ("", "extra_float_digits = 0", FLOATS, SAME_FLOATS),
     ("", "extra_float_digits = -5", FLOATS, SAME_FLOATS),
-    ("", "client_encoding = 'LATIN1'", FLOATS, SAME_FLOATS),
+    ("", "client_encoding = 'LATIN1'", "'é'::text", ("é",)),
 ]
 
 STATEMENTS = [

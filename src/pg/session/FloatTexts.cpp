@@ -5,7 +5,7 @@
 namespace {
 
 // Once its text is rounded, the largest float is out of range. The server finds that out when it plans the query.
-constexpr std::string_view LargestFloat = "SELECT '1.7976931348623157e+308'::float::varchar::float";
+constexpr std::string_view LargestFloat = "SELECT pg_catalog.float8in(pg_catalog.float8out('1.7976931348623157e+308'))";
 // The logarithm is there to fail. What is set like this ends with the transaction.
 constexpr std::string_view KeepDigits =
     "SELECT pg_catalog.ln(pg_catalog.set_config('extra_float_digits', pg_catalog.current_setting('extra_float_digits'), true)"
