@@ -100,7 +100,7 @@ void RowReader::ReadAgainInLaterStyle() {
     const auto columns = std::exchange(styledColumns_, {});
     const auto rows = std::exchange(styledRows_, {});
     const auto style = settings_;
-    const bool hasChanged = connection_.GetProtocol().CountChanges() != changes_ &&
+    const bool hasChanged = connection_.GetSession()->Protocol.CountChanges() != changes_ &&
                             !HaveSameStyle(style, connection_.GetCodecSettings()) && !(script_ && SetsStyle(script_->Text));
     if (rows.empty() || !(hasChanged || isUnreadable_)) return;
 
@@ -155,7 +155,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     waitingRows_.clear();
     completesRecords_ = false;
     changesBehind_ = false;
-    changes_ = connection_.GetProtocol().CountChanges();
+    changes_ = connection_.GetSession()->Protocol.CountChanges();
     const auto hasStyle = [this](const auto& column) {
         if (column.FormatCode != TextFormat) return false;
         return FindBuiltInType(column.TypeOID) ? IsStyled(column.TypeOID, settings_) : !options_.KeepsStyles;

@@ -416,6 +416,12 @@ TEST_F(PutBackTest, DatesInsideAreTheSameInAllBlocks) {
         EXPECT_EQ(Run("SELECT substr(set_config('datestyle', 'German, DMY', false), 1, 6), " + day), isIso);
         EXPECT_EQ(Run("SELECT substr(set_config('datestyle', 'German, DMY', false), 1, 6), " + day), isIso);
     }
+    // The first row is still in the old one.
+    Run("SET datestyle = 'ISO, MDY'");
+    const std::string days = ", DATE '2024-02-03' FROM generate_series(1, 3) i";
+    const auto allIso = Run("SELECT i" + days);
+    EXPECT_EQ(Run("SELECT i + CASE i WHEN 2 THEN strpos(set_config('datestyle', 'German, DMY', false), '?') ELSE 0 END" + days),
+              allIso);
     Run("SET intervalstyle = 'postgres'");
     EXPECT_EQ(
         Run("SELECT set_config('intervalstyle', 'sql_standard', false), INTERVAL '-1 day -2:00', ARRAY[INTERVAL '-1 day -2:00']"),
