@@ -88,6 +88,7 @@ void FactReader::NextOfStart(int code, std::string_view word) {
             state_ = IsOneOf(word, "SET") ? State::Set : IsOneOf(word, "RESET") ? State::Reset : State::Rest;
             if (statements_++ == 0) {
                 facts_.IsSelect = code == kwSelect;
+                facts_.IsShow = code == kwShow;
                 facts_.RollsBack = IsOneOf(word, "ROLLBACK", "ABORT");
             }
             maySetConfig_ |= IsOneOf(word, "DO");  // in a block a text is called, too

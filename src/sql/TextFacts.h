@@ -25,6 +25,7 @@ struct TextFacts {
     bool MaySetConfig = false;    // by the function set_config, which does what SET does
     bool SetsSearchPath = false;  // for the session, not only for its transaction
     bool IsSelect = false;        // begins with that word: no WITH in front can change data
+    bool IsShow = false;          // begins with SHOW
     bool RollsBack = false;       // begins with ROLLBACK or ABORT
 };
 

@@ -232,7 +232,7 @@ class PoolerTest(unittest.TestCase):
         """A database is moved while programs stay connected: the pooler is led to the new server in a pause."""
         moment = datetime(2024, 5, 6, 7, 8, 9, tzinfo=timezone.utc)
         cases = [("whole", "bigint", 1500), ("amount", "float8", 1500), ("truth", "bool", True), ("day", "date", date(2024, 5, 6)),
-                 ("instant", "timestamptz", moment), ("code", "text", "A1"), ("part", "float8", 2.5)]
+                 ("instant", "timestamptz", moment), ("code", "text", "A1"), ("part", "float8", 0.1 + 0.2)]
 
         def lead_to(server):
             self.lead_to(server.environment)
@@ -240,6 +240,7 @@ class PoolerTest(unittest.TestCase):
                             "pgbouncer"], env=ENVIRONMENT, check=True, stdout=subprocess.DEVNULL)
 
         with Server() as old, Server() as new:
+            new.configure("extra_float_digits = 0")
             for server, order in (old, cases), (new, cases[::-1]):
                 with unittest.mock.patch.dict(os.environ, server.environment):
                     psql("".join("CREATE DOMAIN %s AS %s;" % case[:2] for case in order) +

@@ -34,7 +34,8 @@ VALUES = [
     ("double precision", "Infinity", float("inf")),
     ("double precision", "-Infinity", float("-inf")),
     ("money", "-1234567.89", -1234567.89),
-    ("money", "-1314039065638721.75", -1314039065638721.75),
+    ("money", "-1314039065638721.75", Decimal("-1314039065638721.75")),  # a float, but one that is written as ...21.8
+    ("money", "84676268720493056", Decimal("84676268720493056")),  # the same
     ("money", "509333317742191", 509333317742191.0),
     ("money", "70368744177663.99", 70368744177663.99),
     ("money", "-70368744177664.01", Decimal("-70368744177664.01")),  # where a float has no cents of its own any more

@@ -1,6 +1,10 @@
 #include "pg/format/ValueObject.h"
 
+#include <algorithm>
+#include <array>
+#include <charconv>
 #include <cmath>
+#include <iterator>
 #include <string>
 
 #include "data/CellValue.h"
@@ -14,6 +18,7 @@
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
 #include "runtime/Error.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -258,8 +263,14 @@ bool ShowsNumeric(const TFieldDesc& field) {
 bool IsFloatEnough(const Cell& money) {
     constexpr std::int64_t everyCent = std::int64_t{1} << 52;  // up to there, each has a number of its own
     if (money.Integer > -everyCent && money.Integer < everyCent) return true;
-    const double number = MoneyToFloat(money), size = std::fabs(number), gap = std::nextafter(size, HUGE_VAL) - size;
-    return gap * money.Length < 1 || static_cast<long double>(number) * money.Length == money.Integer;
+    std::array<char, 32> text;
+    const auto end = std::to_chars(text.begin(), text.end(), MoneyToFloat(money), std::chars_format::scientific).ptr;
+    const auto digitsOf = [](std::string_view number) {
+        std::string digits;
+        std::ranges::copy_if(number.substr(0, number.find('e')), std::back_inserter(digits), IsDigit);
+        return digits.substr(0, digits.find_last_not_of('0') + 1);
+    };
+    return digitsOf({text.data(), end}) == digitsOf(std::to_string(money.Integer));
 }
 
 std::string MoneyToText(std::int64_t cents, std::int32_t unit, char point) {

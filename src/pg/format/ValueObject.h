@@ -33,7 +33,7 @@ void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell);
 // Whether the cells of a field are those of a numeric column. Its type may not have room for all their digits.
 bool ShowsNumeric(const TFieldDesc& field);
 
-// The same for a cell of a money column. A float shows the amount, unless it is also the nearest one to others.
+// The same for a cell of a money column. A float shows the amount, unless people would read another one in its shortest text.
 inline bool IsMoney(const Cell& cell, TDataType type) { return type == dtCurrency && cell.Length != 0; }
 inline double MoneyToFloat(const Cell& cell) { return static_cast<double>(static_cast<long double>(cell.Integer) / cell.Length); }
 bool IsFloatEnough(const Cell& money);

@@ -84,7 +84,7 @@ void TPgSQLLogin::SendStartupMessage() {
         write("user", settings_.Username);
         write("database", settings_.Database);
         if (!applicationName_.empty()) write("application_name", applicationName_);
-        if (!settings_.Charset.empty()) write("client_encoding", settings_.GetClientEncoding());
+        write("client_encoding", settings_.GetClientEncoding());  // which no change of the server's settings replaces
         net_.Out().AppendBE<char>(0);
     }
     net_.FlushHello();

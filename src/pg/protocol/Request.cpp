@@ -143,6 +143,14 @@ void PgRequest::Prelude(std::string_view sql) {
     Begin(sql);
 }
 
+void PgRequest::Plan(std::string_view sql) {
+    AddQuestion();
+    taker_ = nullptr;
+    Parse("", sql);
+    Bind();
+    taker_ = &handler_;
+}
+
 // Behind a pooler, in front of the first statement of a transaction.
 void PgRequest::AddQuestion() {
     auto* lent = session_.GetLent();
@@ -547,6 +555,7 @@ void PgRequest::ReadError(const ServerMessage& message) {
     auto error = ReadErrorResponse(message, session_.TextEncoding());
     if (IsText(Awaited().What) && session_.GetLent()) error.Position = session_.GetLent()->FindPosition(error.Position);
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
+    refusedPrelude_ |= !failure_ && IsAwaiting() && !Awaited().Taker;
     Fail(std::make_exception_ptr(error));
     if (error.IsFatal()) session_.Break();
 }

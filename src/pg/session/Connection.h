@@ -97,13 +97,8 @@ public:
     void ReadMoneyForm();  // from the server, for GetCodecSettings
     // The same for the abbreviations of time zones, when they are not known and the text has one.
     void ReadAbbreviationsFor(std::string_view text);
-    // Whether texts of floats have all their digits. They do since version 12, unless somebody has set extra_float_digits.
-    // A new process does not know that setting.
-    bool HasExactFloats();  // asks if need be
-    // On a standby no statement can take the question along: it may refuse that.
-    bool KnowsFloats() const { return session_->HasExactFloats || session_->Protocol.IsOnStandby(); }
-    void FoundFloats(bool areExact);
-    void NoteText(const std::string& sql);  // before it runs for the first time: it may set that
+    void FoundRoundedFloats();              // in texts, see PgSession::Floats
+    void NoteText(const std::string& sql);  // before it runs for the first time: it may have them rounded
     KnownStatements& GetKnownStatements() { return known_->Statements; }
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
     TPgSQLLargeObjectsAPI& GetLargeObjects() { return known_->LargeObjects; }
@@ -141,7 +136,7 @@ private:
     // SessionSetup.cpp
     void SetUpSession(bool isNew = true);
     void AskForSettings();
-    void RememberFloats();
+    bool AreFloatsRounded() const;
     std::string GetLoginName() const { return GetLoginPlan()->Settings.Username + '\n' + GetPlace(); }
     void FinishReset();
     std::string_view GetWantedEncoding() const { return session_->Protocol.IsRedshift ? "UTF8" : Settings.GetClientEncoding(); }

@@ -31,6 +31,7 @@ struct KnownStatement {
     std::vector<TakenTypes> Taken;             // with these types of parameters
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
     bool HasMoney = false;                     // among the parameters
+    bool HasStyles = false;                    // what the texts of some columns mean depends on settings of the session
     bool CanBeHabit = false;                   // by itself it changes data at most, and no names or settings
     bool CanHavePlan = false;                  // besides, its values and constants keep their meaning in a plan
 

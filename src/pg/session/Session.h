@@ -11,6 +11,7 @@
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/FunctionCall.h"
 #include "pg/protocol/Protocol.h"
+#include "pg/session/FloatTexts.h"
 #include "pg/session/KnownStatements.h"
 #include "pg/session/SideReaders.h"
 #include "pg/values/CodecSettings.h"
@@ -29,8 +30,7 @@ struct PgSession {
     int Logins = 0;  // so many there were
     CodecSettings Codec;
     std::atomic<bool> HasEscapesInTexts = false;
-    // In texts: all their digits. Nothing as long as the server has not been asked.
-    std::optional<bool> HasExactFloats, HadExactFloats;  // now, and at the start
+    FloatTexts Floats{Protocol};
     PgSideReaders SideReaders;
 };
 

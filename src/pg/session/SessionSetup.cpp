@@ -82,11 +82,10 @@ void TPgSQLConnection::SetUpSession(bool isNew) {
     if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
     session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
     AskForSettings();
-    if (isNew) RememberFloats();
-    session_->HasExactFloats = session_->HadExactFloats;
+    session_->Floats.AreRounded = AreFloatsRounded();
     const auto encoding = GetWantedEncoding();
     const bool hasEncoding = EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"));
-    if (isNew) takesEncoding_ = hasEncoding || Settings.Charset.empty();
+    if (isNew) takesEncoding_ = hasEncoding;
     if (!hasEncoding) SetEncoding(encoding);
     if (!Settings.Schema.empty() && !Settings.TypeOptions.WireCompatibleMode) SetSearchPath(Settings.Schema);
     hadEscapes_ = session_->HasEscapesInTexts;
@@ -169,61 +168,36 @@ void TPgSQLConnection::SetEncoding(std::string_view name) {
 
 namespace {
 
-// Whether floats are exact at the start of a session, for each user of each database that this process has met. That may be
-// changed for later sessions, so an answer does not hold for long.
-struct ExactFloats {
-    struct Answer {
-        bool AreExact;
-        std::chrono::steady_clock::time_point Until;
-    };
-    std::map<std::string, Answer> Known;
+// Until when the texts of floats are taken to be rounded, for each user of each database that this process has met.
+struct RoundedFloats {
+    std::map<std::string, std::chrono::steady_clock::time_point> Until;
 };
 
-std::map<std::string, ExactFloats::Answer>& KnownFloats() {
-    static std::atomic<ExactFloats*> found;
-    return MakeOnce(found, [] { return std::make_unique<ExactFloats>(); }).Known;
+auto& KnownRoundedFloats() {
+    static std::atomic<RoundedFloats*> found;
+    return MakeOnce(found, [] { return std::make_unique<RoundedFloats>(); }).Until;
 }
 
 }  // namespace
 
-// The setting may be that of the server, the database or the user, and is never reported. Before version 12 all texts of floats
-// may be rounded.
-void TPgSQLConnection::RememberFloats() {
-    auto& areExact = session_->HadExactFloats;
-    areExact = VersionIsEqualOrHigher(12, 0);
-    if (!*areExact || Settings.TypeOptions.WireCompatibleMode || session_->Protocol.IsRedshift) return;
-    const auto& known = KnownFloats();
-    const std::lock_guard lock(ProcessMutex<ExactFloats>());
+// As far as is known: somebody may have changed it since.
+bool TPgSQLConnection::AreFloatsRounded() const {
+    if (!VersionIsEqualOrHigher(12, 0)) return true;
+    const auto& known = KnownRoundedFloats();
+    const std::lock_guard lock(ProcessMutex<RoundedFloats>());
     const auto found = known.find(GetLoginName());
-    const bool isRecent = found != known.end() && std::chrono::steady_clock::now() < found->second.Until;
-    areExact = isRecent ? std::optional(found->second.AreExact) : std::nullopt;
+    return found != known.end() && std::chrono::steady_clock::now() < found->second;
 }
 
-void TPgSQLConnection::FoundFloats(bool areExact) {
-    session_->HasExactFloats = session_->HadExactFloats = areExact;
-    auto& known = KnownFloats();
-    const std::lock_guard lock(ProcessMutex<ExactFloats>());
-    known.insert_or_assign(GetLoginName(),
-                           ExactFloats::Answer{areExact, std::chrono::steady_clock::now() + std::chrono::minutes(1)});
-}
-
-bool TPgSQLConnection::HasExactFloats() {
-    if (!session_->HasExactFloats) {
-        const bool mustShow = session_->Protocol.IsOnStandby();  // it may refuse each query, but not this
-        const auto digits =
-            AskForValue(GetProtocol(),
-                        mustShow ? "SHOW extra_float_digits" : "SELECT pg_catalog.current_setting('extra_float_digits', true)");
-        FoundFloats(TryParseDecimal<int>(digits).value_or(1) > 0);
-    }
-    return *session_->HasExactFloats;
+void TPgSQLConnection::FoundRoundedFloats() {
+    session_->Floats.AreRounded = true;
+    auto& known = KnownRoundedFloats();
+    const std::lock_guard lock(ProcessMutex<RoundedFloats>());
+    known.insert_or_assign(GetLoginName(), std::chrono::steady_clock::now() + std::chrono::minutes(1));
 }
 
 void TPgSQLConnection::NoteText(const std::string& sql) {
-    if (!Mentions(sql, "extra_float_digits")) return;
-    session_->HasExactFloats = false;  // in doubt
-    auto& known = KnownFloats();
-    const std::lock_guard lock(ProcessMutex<ExactFloats>());
-    known.clear();  // it may be for later sessions
+    session_->Floats.AreRounded |= Mentions(sql, "extra_float_digits");  // in doubt
 }
 
 bool TPgSQLConnection::IsMoneyFormKnown() const { return known_->MoneyChanges == session_->Protocol.CountChanges(); }

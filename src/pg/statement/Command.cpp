@@ -305,7 +305,9 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
 
 // The server does not report what such a statement has set.
 void TPgSQLCommand::NoteSettings() {
-    auto& protocol = connection_.GetSession()->Protocol;  // a handler may have closed it
+    const auto session = connection_.GetSession();  // a handler may have closed it
+    auto& protocol = session->Protocol;
+    if (!parsed_->CallsOnlyKnownFunctions) session->Floats.MayBeOthers();
     if (parsed_->MaySetConfig) protocol.MeaningChanged();
     if (auto* lent = protocol.GetLent(); lent && lent->HasSearchPath() && parsed_->SetsSearchPath) lent->LeaveSearchPath();
 }

@@ -79,21 +79,64 @@ void RowReader::ReadStyled(std::string_view value, std::uint32_t type, Decoder d
     decode(memory.Copy(Restyle(text, type, settings)), cell, {settings, memory});
 }
 
+namespace {
+
+bool SetsStyle(const std::string& script) {
+    const auto text = UpperAscii(script);
+    const auto has = [&](std::string_view word) { return text.find(word) != text.npos; };
+    return has("DATESTYLE") || has("TIMEZONE") || has("TIME ZONE");
+}
+
+bool HaveSameStyle(const CodecSettings& a, const CodecSettings& b) {
+    return a.DateStyle == b.DateStyle && a.DateOrder == b.DateOrder && a.TimeZone == b.TimeZone &&
+           a.SqlIntervals == b.SqlIntervals;
+}
+
+}  // namespace
+
+// When the settings of the server change for everybody, it may have written these rows in another style than the ones before, and
+// tell so behind them. Those that were on their way are still in the old one.
+void RowReader::ReadAgainInLaterStyle() {
+    const auto columns = std::exchange(styledColumns_, {});
+    const auto rows = std::exchange(styledRows_, {});
+    const auto style = settings_;
+    const bool hasChanged = connection_.GetSession()->Protocol.CountChanges() != changes_ &&
+                            !HaveSameStyle(style, connection_.GetCodecSettings()) && !(script_ && SetsStyle(script_->Text));
+    if (rows.empty() || !(hasChanged || isUnreadable_)) return;
+
+    const auto records = storage_;  // has the rows
+    Describe(columns, true);
+    styledColumns_.clear();
+    for (auto row : rows) {
+        row = AsBytes(storage_->Memory.Copy(AsText(row)));
+        if (!unclearTypes_.empty()) {
+            waitingRows_.push_back(row);
+            continue;
+        }
+        try {
+            ReadRow(row);
+        } catch (const EConvertError&) {
+            storage_->Items.pop_back();
+            const auto later = std::exchange(settings_, style);
+            ReadRow(row);
+            settings_ = later;
+        }
+    }
+}
+
 // The server tells what a script has set when all its statements have run, and leaves out what is as before by then.
 void RowReader::ReadLaterSettings() {
     SetSettings(connection_.GetCodecSettings());
     LookUpStyles();
     if (settings_.DateStyle == TDateStyle::dsISO) return;
-    const auto text = UpperAscii(script_->Text);
-    const auto has = [&](std::string_view word) { return text.find(word) != text.npos; };
-    const bool setsStyle = has("DATESTYLE") || has("TIMEZONE") || has("TIME ZONE");
     const auto isMoment = [this](const auto& one) {
         if (!one->IsColumn()) return false;
         const auto& field = static_cast<const TPgSQLFieldDesc&>(*one);
         if (field.TypeOID == oidInterval || !IsStyled(field.TypeOID, settings_)) return false;
         return IsRestyled(field) || FindBuiltInType(field.TypeOID);
     };
-    if (setsStyle && (changesBehind_ || has("SET LOCAL")) && std::ranges::any_of(storage_->Fields, isMoment)) {
+    const bool isLocal = UpperAscii(script_->Text).find("SET LOCAL") != std::string::npos;
+    if (SetsStyle(script_->Text) && (changesBehind_ || isLocal) && std::ranges::any_of(storage_->Fields, isMoment)) {
         throw Exception("The DateStyle or TimeZone of these rows is unknown. Set it in a statement of its own");
     }
 }
@@ -112,7 +155,14 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     waitingRows_.clear();
     completesRecords_ = false;
     changesBehind_ = false;
-    if (script_) changes_ = connection_.GetProtocol().CountChanges();
+    changes_ = connection_.GetSession()->Protocol.CountChanges();
+    const auto hasStyle = [this](const auto& column) {
+        if (column.FormatCode != TextFormat) return false;
+        return FindBuiltInType(column.TypeOID) ? IsStyled(column.TypeOID, settings_) : !options_.KeepsStyles;
+    };
+    styledColumns_ = isResult && std::ranges::any_of(columns, hasStyle) ? columns : TPgSQLItemDescs();
+    styledRows_.clear();
+    isUnreadable_ = false;
     settingsFollow_ = isResult && script_ && hasRun_;
     if (!settingsFollow_ && TakeLayout(columns)) return FindStyledColumns();
     readers_.assign(columns.size(), {});
@@ -251,6 +301,7 @@ void RowReader::HaveTextsOf(std::size_t column) {
 }
 
 void RowReader::Finish() {
+    if (!styledColumns_.empty()) ReadAgainInLaterStyle();
     if (unclearTypes_.empty()) return;
     try {
         ReadWaitingRows();
@@ -260,6 +311,7 @@ void RowReader::Finish() {
 }
 
 void RowReader::ReadWaitingRows() {
+    SetSettings(connection_.GetCodecSettings());
     LookUpTypes(connection_, unclearTypes_);
     settings_.Money = connection_.GetCodecSettings().Money;
     settingsFollow_ ? ReadLaterSettings() : LookUpStyles();
@@ -299,13 +351,21 @@ void RowReader::OnRows(RowBatch& rows) {
 void RowReader::ReserveFor(RowBatch rows) {
     const auto itemSize = sizeof(Item) + readers_.size() * sizeof(Cell);
     std::size_t count = 0, size = 0;
-    for (std::span<const std::byte> row; rows.Next(row); ++count) size += itemSize + (keepsRows_ ? (row.size() + 7) & ~7ull : 0);
+    for (std::span<const std::byte> row; rows.Next(row); ++count) size += itemSize + (KeepsRows() ? (row.size() + 7) & ~7ull : 0);
     storage_->Memory.Reserve(size);
     storage_->Items.reserve(count);
 }
 
 void RowReader::AddRow(std::span<const std::byte> row) {
-    ReadRow(keepsRows_ ? AsBytes(storage_->Memory.Copy(AsText(row))) : row);
+    if (KeepsRows()) row = AsBytes(storage_->Memory.Copy(AsText(row)));
+    if (styledColumns_.empty()) [[likely]]
+        return ReadRow(row);
+    styledRows_.push_back(row);
+    try {
+        if (!isUnreadable_) ReadRow(row);
+    } catch (const EConvertError&) {
+        isUnreadable_ = true;
+    }
 }
 
 void RowReader::ReadRow(std::span<const std::byte> row) {

@@ -95,6 +95,8 @@ private:
     bool IsRestyled(const TPgSQLFieldDesc& field) const;
     void LookUpStyles();
     void FindStyledColumns();
+    void ReadAgainInLaterStyle();
+    bool KeepsRows() const { return keepsRows_ || !styledColumns_.empty(); }
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
     void ReadRow(std::span<const std::byte> row);  // whose bytes stay
@@ -105,6 +107,11 @@ private:
     bool completesRecords_ = false;
     std::vector<std::uint32_t> unclearTypes_;  // of columns whose type is not known yet, or may have changed
     std::vector<std::span<const std::byte>> waitingRows_;
+    // The columns of a result with texts in the styles of the session, and its rows. When the last one has come, the server may
+    // tell that it has written them in others.
+    TPgSQLItemDescs styledColumns_;
+    std::vector<std::span<const std::byte>> styledRows_;
+    bool isUnreadable_ = false;         // one of them, as long as no other style is known
     std::optional<ByteBuffer> copied_;  // the row that a COPY fills, as the server would send it
     std::size_t told_ = 0;              // records that OnRowsReady was called with
     std::size_t untoldSize_ = 0;        // of the rows since

@@ -17,11 +17,6 @@
 
 namespace {
 
-// Fails where texts of floats are rounded, before anything has run.
-constexpr std::string_view FloatProof =
-    "SELECT pg_catalog.ln(pg_catalog.current_setting('extra_float_digits', true)::pg_catalog.float8)";
-constexpr std::string_view NoLogarithm = "2201E";
-
 // Under which a statement is remembered whose parameters are declared with these types.
 std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes) {
     return declaredTypes.empty() ? sql : sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
@@ -157,8 +152,7 @@ bool StatementRun::InOneTrip() {
     std::optional<PgRequest> request(std::in_place, protocol, result_);
     std::exception_ptr failure;
     connection_.GetInternalTransaction().AddBegin(*request);
-    const bool provesFloats = types_.MustProveFloats();
-    if (provesFloats) request->Prelude(FloatProof);
+    const bool provesFloats = AddFloatProof(*request, *attempt);
     try {
         options_.Items > 1 ? AddBatch(*request, *attempt->Known) : AddAttempt(*request, *attempt);
     } catch (const EConvertError&) {
@@ -176,25 +170,25 @@ bool StatementRun::InOneTrip() {
     const auto time = ServerPlans::Clock::now() - start;
     if (request->Bound() > 0) {
         LearnFrom(*attempt);
-        if (provesFloats) connection_.FoundFloats(true);
+        if (provesFloats) connection_.GetSession()->Floats.WereExact();
     }
     if (failure) {
         if (request->Bound() > 0) std::rethrow_exception(failure);
         const auto code = CodeOf(failure);
         if (attempt->Plan.IsParsed && code == NoSuchStatement) protocol.SessionIsLent();  // the plan is in another one
-        const bool areRounded = provesFloats && code == NoLogarithm;
-        const bool isTextRefused = attempt->IsNew && attempt->Declares() && !request->RefusedValues();
-        isTextWrong_ = !areRounded && isTextRefused && !IsAboutTypes(code);
-        const bool mayHelp = areRounded || isTextRefused ||
-                             ((attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(code));
-        // In a trial the server says it once more, which ends the transaction and frees its locks.
-        if (!mayHelp || (isTextWrong_ && !(attempt->IsTrial && MayBeOurFault(code))))
+        const bool areRounded = provesFloats && request->RefusedPrelude();
+        const bool isTextRefused = !areRounded && attempt->IsNew && attempt->Declares() && !request->RefusedValues();
+        const bool isGuess = areRounded || isTextRefused || (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew);
+        isTextWrong_ = isTextRefused && !IsAboutTypes(code);
+        // One that is wrong in itself goes once more, outside of the trial. That ends the transaction, and frees its locks.
+        const bool goesAgain = isGuess && MayBeOurFault(code) && (!isTextWrong_ || attempt->IsTrial);
+        if (!goesAgain || !UndoAttempt(protocol, status, attempt->IsTrial || areRounded)) {
             RaiseRefusal(failure, sql_, params_, options_.Item);
+        }
         if (!attempt->IsNew) Forget(*attempt->Known);
-        if (!UndoAttempt(protocol, status, attempt->IsTrial)) RaiseRefusal(failure, sql_, params_, options_.Item);
-        if (isTextRefused && !isTextWrong_ && !areRounded) LearnFromRefusal(*attempt);
+        if (areRounded) connection_.FoundRoundedFloats();
+        if (isTextRefused && !isTextWrong_) LearnFromRefusal(*attempt);
         if (attempt->Declares() && request->RefusedValues()) mayDeclare_ = false;
-        if (areRounded) connection_.HasExactFloats();
         result_.Restart();
         return false;
     }
@@ -204,6 +198,17 @@ bool StatementRun::InOneTrip() {
         attempt->Known->CanBeHabit && plans.HasRun(attempt->Known->Plan, options_.Items == 1 ? time : time.zero());
     if (isHabit) protocol.LastRequestWasHarmless();
     result_.Finish();
+    return true;
+}
+
+// In front of a statement whose floats may come as texts.
+bool StatementRun::AddFloatProof(PgRequest& request, const Attempt& attempt) const {
+    const auto& known = *attempt.Known;
+    const auto isText = [](auto format) { return format == TextFormat; };
+    const bool areTexts = attempt.Plan.IsParsed ? std::ranges::all_of(known.Columns, isText, &TPgSQLItemDesc::FormatCode)
+                                                : std::ranges::all_of(GetResultFormats(known), isText);
+    if (!areTexts || options_.AllAsText || !types_.MustProveFloats(known)) return false;
+    connection_.GetSession()->Floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
     return true;
 }
 

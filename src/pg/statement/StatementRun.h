@@ -60,6 +60,7 @@ private:
     };
     std::optional<Attempt> PlanAttempt() const;
     bool InOneTrip();
+    bool AddFloatProof(PgRequest& request, const Attempt& attempt) const;
     void AddAttempt(PgRequest& request, const Attempt& attempt) const;
     void LearnFrom(const Attempt& attempt) const;
     void LearnFromRefusal(const Attempt& attempt);

@@ -16,8 +16,15 @@ namespace {
 // and fetches it again for each row, which may take ten times as long as the row itself.
 constexpr std::size_t MaxBinaryColumns = 100;
 
-// Numbers cost no more as texts. Since version 12 those of floats are exact.
-bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOid == oidBool; }
+// Floats may be rounded in texts, and dates have many styles.
+bool HasStyle(std::uint32_t typeOid) {
+    const auto* type = FindBuiltInType(typeOid);
+    const auto family = type ? FamilyOf(type->DataType) : PgFamily::Other;
+    return family == PgFamily::Float || family == PgFamily::Shape || family == PgFamily::ServerMoment;
+}
+
+// Other numbers cost no more as texts.
+bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasStyle(typeOid)) || typeOid == oidBool; }
 
 // A call takes its values as a column would. Functions in other queries have parameters of their own.
 bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) || !sql.IsSelect; }
@@ -60,9 +67,10 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
 
     auto& formats = known.ResultFormats;
     const auto& columns = description.Columns;
-    const bool isWide = columns.size() > MaxBinaryColumns && connection_.KnowsFloats() && connection_.HasExactFloats();
+    const bool isWide = columns.size() > MaxBinaryColumns;
     for (const auto& column : columns) {
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
+        known.HasStyles |= isBinary && HasStyle(column.TypeOID);
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
     known.Columns = columns;
@@ -73,25 +81,34 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
 
 // At once
 
-bool StatementTypes::MustProveFloats() const {
-    const bool isPlain = sql_.IsQuery() && sql_.Type != qtCallProc;  // a procedure may want to commit
-    return isPlain && !connection_.KnowsFloats() && connection_.GetProtocol().TransactionStatus() == 'I';
+bool StatementTypes::MustProveFloats(const KnownStatement& known) const {
+    // A procedure may commit, or lock tables before it looks at them.
+    return known.HasStyles && sql_.Type != qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode &&
+           connection_.GetProtocol().TransactionStatus() != 'E';
 }
 
 // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
-// transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text.
+// transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text. But it should
+// be clear what that means.
 bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
     if (known.ResultFormats.empty()) return false;
-    return sql_.ChangesData() || (!known.FitsAnyColumns && connection_.GetProtocol().TransactionStatus() != 'I');
+    if (known.FitsAnyColumns) return sql_.ChangesData() && !known.HasStyles;
+    return sql_.ChangesData() || connection_.GetProtocol().TransactionStatus() != 'I';
 }
 
-// In most date styles a text names its time zone, and does not always tell the time. Older servers round floats, and others may.
-bool StatementTypes::AreTextsExact() const {
-    return connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO && (MustProveFloats() || connection_.HasExactFloats());
+// In most date styles a text names its time zone, and does not always tell the time.
+bool StatementTypes::AreTextsExact(bool haveStyles) const {
+    const auto& session = *connection_.GetSession();
+    return !haveStyles || (session.Codec.DateStyle == TDateStyle::dsISO && !session.Floats.AreRounded);
+}
+
+bool StatementTypes::MayReturnStyles() const {
+    return !sql_.IsShow && sql_.Type != qtInsert && sql_.Type != qtInsertOnConflict && sql_.Type != qtUpdate &&
+           sql_.Type != qtDelete;
 }
 
 bool StatementTypes::CanRunNewAtOnce() const {
-    return sql_.IsQuery() && AreTextsExact() && !connection_.GetProtocol().TakesOnlyTexts;
+    return sql_.IsQuery() && !connection_.GetProtocol().TakesOnlyTexts && AreTextsExact(MayReturnStyles());
 }
 
 KnownStatement StatementTypes::GetUnknown(std::vector<std::uint32_t> declaredTypes) const {
@@ -100,7 +117,8 @@ KnownStatement StatementTypes::GetUnknown(std::vector<std::uint32_t> declaredTyp
     unknown.WireTypes.resize(sql_.Bound.size());
     unknown.ParamTypes = unknown.WireTypes;
     unknown.DeclaredTypes = std::move(declaredTypes);
-    unknown.ResultFormats = {TextFormat};
+    if (MayReturnStyles()) unknown.ResultFormats = {TextFormat};
+    unknown.HasStyles = MayReturnStyles();
     return unknown;
 }
 
@@ -112,7 +130,7 @@ KnownStatement StatementTypes::GetRefused() const {
 }
 
 bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int items) const {
-    if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact())) return false;
+    if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact(known.HasStyles))) return false;
     const auto& protocol = connection_.GetProtocol();
     const auto needsLookUp = [this](auto type) {
         return connection_.GetTypes().NeedsLookUp(type) || connection_.GetTypes().NeedsWireType(type);

@@ -35,10 +35,8 @@ public:
 
     // Whether the statement need not be described first: the values of these items are right, or refused before anything has run.
     bool CanRunAtOnce(const KnownStatement& known, int item, int items) const;
-    // In the first run of a process nobody knows whether the server rounds floats in texts. Then a proof of the contrary goes in
-    // front of the statement, which costs no round trip and, outside of a transaction, does no harm.
-    bool MustProveFloats() const;
-    bool MayBeRefused(int item) const;  // by a type that is not known yet, as 5 is by a boolean
+    bool MustProveFloats(const KnownStatement& known) const;  // when its columns come as texts, see FloatTexts
+    bool MayBeRefused(int item) const;                        // by a type that is not known yet, as 5 is by a boolean
 
     // Those that are to be declared, since the values are something else than what the server takes them for. Empty for most
     // statements. known: as the server describes the text by itself.
@@ -54,7 +52,8 @@ public:
 
 private:
     bool ReadsTexts(const KnownStatement& known) const;
-    bool AreTextsExact() const;
+    bool AreTextsExact(bool haveStyles) const;
+    bool MayReturnStyles() const;  // as a new text
     MarkerPlace GetPlace(std::size_t param) const {
         return param < sql_.Places.size() ? sql_.Places[param] : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
     }

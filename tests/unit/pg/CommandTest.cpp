@@ -720,14 +720,18 @@ TEST_F(CommandTest, StatementsCostOneRoundTrip) {
     EXPECT_EQ(count([&] { Open(counted); }), 3);  // a name and a password
     const auto select = [&] { Run(counted, "SELECT :a::int8, 'x'", {std::int64_t{1}}); };
     const auto insert = [&] { Run(counted, "INSERT INTO counted VALUES (:a)", {std::int64_t{1}}); };
+    int texts = 0;
+    const auto readFloats = [&](const std::string& sql) { return [=, &counted] { Run(counted, sql + ", 1.5::float8"); }; };
     EXPECT_EQ(count([&] { Run(counted, "CREATE TEMP TABLE counted(a int8)"); }), 1);
-    for (int run = 0; run < 2; ++run) {
-        EXPECT_EQ(count(select), 1);
-        EXPECT_EQ(count(insert), 1);
+    for (const bool autoCommit : {true, false}) {
+        counted.AutoCommit = autoCommit;
+        for (int run = 0; run < 2; ++run) {
+            EXPECT_EQ(count(select), 1);
+            EXPECT_EQ(count(insert), 1);
+            EXPECT_EQ(count(readFloats("SELECT " + std::to_string(++texts))), 1);
+            EXPECT_EQ(count(readFloats("INSERT INTO counted VALUES (1) RETURNING ARRAY[a]")), 1);
+        }
     }
-    counted.AutoCommit = false;
-    EXPECT_EQ(count(insert), 1);
-    EXPECT_EQ(count(select), 1);
     EXPECT_EQ(counted.GetProtocol().TransactionStatus(), 'T');
 }
 

@@ -586,6 +586,23 @@ TEST_F(PutBackTest, DatesInsideAreTheSameInAllBlocks) {
         while (shown.starts_with(expected)) shown.erase(0, expected.size());
         EXPECT_EQ(shown, "");
     }
+    // The server tells of the new style behind the row.
+    for (const std::string day : {"DATE '2024-02-03'", "ARRAY[DATE '2024-02-03']"}) {
+        Run("SET datestyle = 'ISO, MDY'");
+        const auto isIso = Run("SELECT 'German', " + day);
+        EXPECT_EQ(Run("SELECT substr(set_config('datestyle', 'German, DMY', false), 1, 6), " + day), isIso);
+        EXPECT_EQ(Run("SELECT substr(set_config('datestyle', 'German, DMY', false), 1, 6), " + day), isIso);
+    }
+    // The first row is still in the old one.
+    Run("SET datestyle = 'ISO, MDY'");
+    const std::string days = ", DATE '2024-02-03' FROM generate_series(1, 3) i";
+    const auto allIso = Run("SELECT i" + days);
+    EXPECT_EQ(Run("SELECT i + CASE i WHEN 2 THEN strpos(set_config('datestyle', 'German, DMY', false), '?') ELSE 0 END" + days),
+              allIso);
+    Run("SET intervalstyle = 'postgres'");
+    EXPECT_EQ(
+        Run("SELECT set_config('intervalstyle', 'sql_standard', false), INTERVAL '-1 day -2:00', ARRAY[INTERVAL '-1 day -2:00']"),
+        "sql_standard,-1 days -02:00:00,{\"-1 days -02:00:00\"};");
     EXPECT_EQ(Run("SET datestyle = 'SQL, DMY'; " + sql + " LIMIT 1"), expected);
     EXPECT_THROW(Run("SELECT 1; " + sql + "; SET datestyle = 'SQL, MDY'"), Exception);
     EXPECT_EQ(Run("SELECT 1; SELECT '1 day'::interval; SET datestyle = 'SQL, DMY'"), "1 day ;");  // which has no date
