@@ -17,17 +17,17 @@
 namespace {
 
 std::shared_ptr<TPgSQLConnection> Connect(const PythonSettings& settings) {
-    const auto session = std::make_shared<TPgSQLConnection>(nullptr);
-    session->Handlers = AllTransports();
-    session->Settings = settings;
-    PgTypeOptions& options = session->Settings.TypeOptions;
+    const auto connection = std::make_shared<TPgSQLConnection>(nullptr);
+    connection->Handlers = AllTransports();
+    connection->Settings = settings;
+    PgTypeOptions& options = connection->Settings.TypeOptions;
     options.PgDateTimeObjects = true;
     options.IntervalAsString = true;
     options.GeometricObjects = true;
     options.PgNumericObjects = true;
     options.VectorTypes = true;
-    session->Connect();
-    return session;
+    connection->Connect();
+    return connection;
 }
 
 }  // namespace
@@ -42,20 +42,20 @@ void TPythonPostgreSQLConnection::Open(const PythonSettings& settings) {
         RunInterruptible([&](Interruptible&) {
             const TimeLimit limit(AfterSeconds(settings.Timeout));
             if (pool_) lease_ = pool_->Take();
-            if (!lease_.Connection) session_ = Connect(settings);
+            if (!lease_.Connection) connection_ = Connect(settings);
         });
     }
     Pooled = lease_.Connection != nullptr;
     if (Pooled) {
-        session_ = lease_.Connection;
+        connection_ = lease_.Connection;
     } else if (pool_) {
-        lease_.Connection = session_;
+        lease_.Connection = connection_;
     }
-    session_->AutoCommit = settings.Autocommit;
+    connection_->AutoCommit = settings.Autocommit;
 }
 
 void TPythonPostgreSQLConnection::CheckOwner() const {
-    if (session_->IsInherited()) throw DbApiError("OperationalError", "The connection belongs to the parent process");
+    if (connection_->IsInherited()) throw DbApiError("OperationalError", "The connection belongs to the parent process");
 }
 
 void TPythonPostgreSQLConnection::CheckOpen() const {
@@ -63,41 +63,41 @@ void TPythonPostgreSQLConnection::CheckOpen() const {
 }
 
 void TPythonPostgreSQLConnection::Close() {
-    if (session_->IsInherited()) return;
-    std::unique_lock atTheEnd(session_->Mutex, std::defer_lock);
+    if (connection_->IsInherited()) return;
+    std::unique_lock atTheEnd(connection_->Mutex, std::defer_lock);
     if (IsInterpreterEnding() && !atTheEnd.try_lock()) return;  // the session of a thread that has ended goes with the process
     RunInterruptible([this](Interruptible& interruptible) {
-        const auto lock = interruptible.TakeSession(*session_);
+        const auto lock = interruptible.TakeConnection(*connection_);
         CheckOpen();
         isClosed_ = true;
-        if (!lease_.GiveBack()) session_->Disconnect();
+        if (!lease_.GiveBack()) connection_->Disconnect();
     });
 }
 
 bool TPythonPostgreSQLConnection::IsConnected() const {
-    const std::unique_lock lock(session_->Mutex, std::try_to_lock);
-    return !lock || session_->LooksOpen();
+    const std::unique_lock lock(connection_->Mutex, std::try_to_lock);
+    return !lock || connection_->LooksOpen();
 }
 
 void TPythonPostgreSQLConnection::Commit() {
-    WithSession([](TPgSQLConnection& session) {
-        auto& transaction = session.GetInternalTransaction();
+    WithPgConnection([](TPgSQLConnection& connection) {
+        auto& transaction = connection.GetInternalTransaction();
         if (transaction.GetInTransaction()) transaction.Commit();
     });
 }
 
 void TPythonPostgreSQLConnection::Rollback() {
-    WithSession([](TPgSQLConnection& session) {
-        auto& transaction = session.GetInternalTransaction();
+    WithPgConnection([](TPgSQLConnection& connection) {
+        auto& transaction = connection.GetInternalTransaction();
         if (transaction.GetInTransaction()) transaction.Rollback();
     });
 }
 
 void TPythonPostgreSQLConnection::SetAutocommit(bool autocommit) {
-    WithSession([autocommit](TPgSQLConnection& session) {
-        auto& transaction = session.GetInternalTransaction();
-        if (autocommit && !session.AutoCommit && transaction.GetInTransaction()) transaction.Commit();
-        session.AutoCommit = autocommit;
+    WithPgConnection([autocommit](TPgSQLConnection& connection) {
+        auto& transaction = connection.GetInternalTransaction();
+        if (autocommit && !connection.AutoCommit && transaction.GetInTransaction()) transaction.Commit();
+        connection.AutoCommit = autocommit;
     });
 }
 
@@ -227,8 +227,8 @@ PyObject* AddTypeCast(PyObject* self, PyObject* args) {
     return Guard([&] {
         const auto connection = GetOpenConnection(self);
         const auto rules = ParseTypeCasts(args);
-        connection->WithSession([&](TPgSQLConnection& session) {
-            for (const TVkMapRule& rule : rules) session.MapRules.AddRule(rule);
+        connection->WithPgConnection([&](TPgSQLConnection& connection) {
+            for (const TVkMapRule& rule : rules) connection.MapRules.AddRule(rule);
         });
         return PyRef::Borrow(Py_None);
     });
@@ -236,7 +236,7 @@ PyObject* AddTypeCast(PyObject* self, PyObject* args) {
 
 PyObject* ClearTypeCast(PyObject* self, PyObject*) {
     return Guard([&] {
-        GetOpenConnection(self)->WithSession([](TPgSQLConnection& session) { session.MapRules.Clear(); });
+        GetOpenConnection(self)->WithPgConnection([](TPgSQLConnection& connection) { connection.MapRules.Clear(); });
         return PyRef::Borrow(Py_None);
     });
 }
@@ -264,7 +264,7 @@ int SetAutocommit(PyObject* self, PyObject* value, void*) {
 }
 
 PyObject* GetId(PyObject* self, void*) {
-    return ReadOpen(self, [](const Native& connection) { return PyLong_FromVoidPtr(connection.Session().get()); });
+    return ReadOpen(self, [](const Native& connection) { return PyLong_FromVoidPtr(connection.PgConnection().get()); });
 }
 PyObject* GetPooled(PyObject* self, void*) {
     return ReadOpen(self, [](const Native& connection) { return PyBool_FromLong(connection.Pooled); });

@@ -16,7 +16,7 @@
 
 struct CursorObject;
 
-// A session as a Python program has it. Its members belong to the interpreter lock, the session itself to its own mutex.
+// A connection as a Python program has it. Its members belong to the interpreter lock, the one below to its own mutex.
 class TPythonPostgreSQLConnection {
 public:
     explicit TPythonPostgreSQLConnection(const PythonSettings& settings);
@@ -33,35 +33,35 @@ public:
 
     void Commit();  // these two do nothing without a transaction
     void Rollback();
-    bool GetAutocommit() const { return session_->AutoCommit; }
+    bool GetAutocommit() const { return connection_->AutoCommit; }
     void SetAutocommit(bool autocommit);
 
-    // Runs `work(session)` or `work(session, unlocked)` without the interpreter lock.
+    // Runs `work(connection)` or `work(connection, unlocked)` without the interpreter lock.
     // Raises when the connection has been closed meanwhile.
-    template <class F> auto WithSession(F&& work) {
+    template <class F> auto WithPgConnection(F&& work) {
         CheckOwner();
         return RunInterruptible([&](Interruptible& interruptible) {
-            const auto lock = interruptible.TakeSession(*session_);
+            const auto lock = interruptible.TakeConnection(*connection_);
             CheckOpen();
-            if (session_->IsResetting()) session_->Connect();
+            if (connection_->IsResetting()) connection_->Connect();
             if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
-                return work(*session_, interruptible.Unlocked());
+                return work(*connection_, interruptible.Unlocked());
             } else {
-                return work(*session_);
+                return work(*connection_);
             }
         });
     }
 
-    const std::shared_ptr<TPgSQLConnection>& Session() const { return session_; }
+    const std::shared_ptr<TPgSQLConnection>& PgConnection() const { return connection_; }
 
 private:
     void CheckOwner() const;
     void CheckOpen() const;
 
-    std::shared_ptr<TPgSQLConnection> session_;
+    std::shared_ptr<TPgSQLConnection> connection_;
     std::shared_ptr<SessionPool> pool_;  // nullptr: the session is not shared
-    SessionPool::Lease lease_;           // of session_ from pool_; belongs to the session's mutex
-    bool isClosed_ = false;              // belongs to the session's mutex
+    SessionPool::Lease lease_;           // of connection_ from pool_; belongs to the mutex of that one
+    bool isClosed_ = false;              // belongs to the mutex of that one
 };
 
 struct ConnectionObject {

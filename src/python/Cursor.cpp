@@ -26,14 +26,14 @@ namespace {
 TPythonPostgreSQLCursor::TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreSQLConnection> connection, std::string name)
     : Connection(std::move(connection)),
       Name(std::move(name)),
-      command_(*Connection->Session()),
+      command_(*Connection->PgConnection()),
       records_(std::make_shared<RecordStorage>()) {
     command_.SetsOutputs = false;  // callproc takes them from the rows
 }
 
 void TPythonPostgreSQLCursor::CheckExecutable() const {
     if (State == psClosed) RaiseClosed();
-    if (!Name.empty() && State > psParamsSet) RaiseMisuse("named cursor can not be executed more than once");
+    if (!Name.empty() && State > psPrepared) RaiseMisuse("named cursor can not be executed more than once");
 }
 
 void TPythonPostgreSQLCursor::Reset() {
@@ -46,10 +46,10 @@ void TPythonPostgreSQLCursor::Reset() {
 }
 
 void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
-    const bool hasEscapes = Connection->Session()->HasEscapesInTexts();
+    const bool hasEscapes = Connection->PgConnection()->HasEscapesInTexts();
     if (statement_ && text_ == text && hasValues_ == hasValues && statement_->HasEscapes == hasEscapes) return;
     ParsedSql parsed = ParseSql(text, true, hasValues ? SqlMarkers::All : SqlMarkers::NotInBlocks, hasEscapes);
-    if (Connection->Session()->IsConsole()) parsed.Type = TParsedSQLType::qtUnknown;  // and sent as it is
+    if (Connection->PgConnection()->IsConsole()) parsed.Type = TParsedSQLType::qtUnknown;  // and sent as it is
     statement_ = std::make_shared<const ParsedSql>(std::move(parsed));
     text_ = text;
     hasValues_ = hasValues;
@@ -59,7 +59,7 @@ std::optional<::InputSizes> TPythonPostgreSQLCursor::GetInputSizes() {
     auto sizes = InputSizes;
     if (!sizes) return sizes;
     const auto settings = std::make_shared<CodecSettings>(
-        Connection->WithSession([](TPgSQLConnection& session) { return session.GetCodecSettings(); }));
+        Connection->WithPgConnection([](TPgSQLConnection& connection) { return connection.GetCodecSettings(); }));
     for (auto& size : *sizes) size.Settings = settings;
     return sizes;
 }
@@ -118,14 +118,14 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
     std::shared_ptr<RecordStorage> rows;
     std::vector<MappedColumn> casts;
     std::int64_t rowsAffected, lastRowId;
-    const auto run = [&](TPgSQLConnection& session, WithoutPython& unlocked) {
+    const auto run = [&](TPgSQLConnection& connection, WithoutPython& unlocked) {
         const BatchValues values(command_, items);
         prepare(command_);
         const ReusedMemory ofLastResult;
         Renew(records_);
-        RowReader reader(session, fieldOptions, records_);
+        RowReader reader(connection, fieldOptions, records_);
         reader.Layout = &layout_;
-        const bool hasCasts = casts_.Count() + session.MapRules.Count() > 0;
+        const bool hasCasts = casts_.Count() + connection.MapRules.Count() > 0;
         const bool hasOneResult = items == 1 && !command_.GetParsedSQL()->HasSeveralStatements;
         std::optional<EarlyRows> whileReading;
         if (wantsTuples && !hasCasts && hasOneResult) whileReading.emplace(reader, records_, unlocked, early, limit);
@@ -136,10 +136,10 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
         rows = records_;
         if (!hasCasts) return;
         for (const auto& field : rows->Fields) {
-            casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), casts_, session.MapRules);
+            casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), casts_, connection.MapRules);
         }
     };
-    Connection->WithSession(run);
+    Connection->WithPgConnection(run);
     if (rows) Rows = early && early->IsOf(rows) ? early : std::make_shared<RowBuilder>(rows, std::move(casts));
     RowCount = Rows ? Rows->Count() : rowsAffected;
     RowNumber = 0;
@@ -150,13 +150,13 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
 // Type casts
 
 void TPythonPostgreSQLCursor::AddTypeCasts(const std::vector<TVkMapRule>& rules) {
-    Connection->WithSession([&](TPgSQLConnection&) {
+    Connection->WithPgConnection([&](TPgSQLConnection&) {
         for (const TVkMapRule& rule : rules) casts_.AddRule(rule);
     });
 }
 
 void TPythonPostgreSQLCursor::ClearTypeCasts() {
-    Connection->WithSession([this](TPgSQLConnection&) { casts_.Clear(); });
+    Connection->WithPgConnection([this](TPgSQLConnection&) { casts_.Clear(); });
 }
 
 // The Python object
@@ -196,11 +196,11 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
                                          &name)) {
             throw PythonError{};
         }
-        const auto session = GetOpenConnection(connection);
-        auto native = std::make_shared<TPythonPostgreSQLCursor>(session, PyObjectToString(name));
+        const auto owner = GetOpenConnection(connection);
+        auto native = std::make_shared<TPythonPostgreSQLCursor>(owner, PyObjectToString(name));
         CloseCursor(Of(self));
         Of(self).LastColumns.reset();
-        session->Cursors.insert(&Of(self));
+        owner->Cursors.insert(&Of(self));
         Of(self).Native = std::move(native);
         Of(self).ArraySize = 1;
         SetMember(Of(self).Connection, PyRef::Borrow(connection));

@@ -16,16 +16,7 @@
 #include "python/RowBuilder.h"
 #include "runtime/FunctionRef.h"
 
-enum class TPythonCursorState : std::uint8_t {
-    psNew,
-    psPrepared,
-    psParamsSet,
-    psExecuted,
-    psFetching,
-    psFetched,
-    psClosing,
-    psClosed
-};
+enum class TPythonCursorState : std::uint8_t { psNew, psPrepared, psExecuted, psFetching, psFetched, psClosed };
 
 // What a cursor does and knows. Its members belong to the interpreter lock, unless a comment says otherwise. A thread that works
 // with this object holds a shared_ptr to it, so that another thread may close the cursor meanwhile.

@@ -53,7 +53,7 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
         Run(prepare, 1);
     } catch (const EPgError& error) {
         const auto isOutdated = [&](TPgSQLConnection&) { return command_.ForgetOutdatedCall(error); };
-        if (!Connection->WithSession(isOutdated)) throw;
+        if (!Connection->WithPgConnection(isOutdated)) throw;
         Run(prepare, 1);
     }
     if (Rows && IsNothing(Rows->Fields())) {

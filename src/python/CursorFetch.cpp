@@ -10,7 +10,7 @@ namespace {
 
 std::shared_ptr<TPythonPostgreSQLCursor> GetCursorToFetch(PyObject* self) {
     auto cursor = GetOpenCursor(self);
-    if (cursor->State <= psParamsSet) RaiseMisuse("cannot fetch from a cursor which is not executed yet");
+    if (cursor->State <= psPrepared) RaiseMisuse("cannot fetch from a cursor which is not executed yet");
     if (!cursor->Rows) RaiseMisuse("the cursor does not return rows");
     return cursor;
 }

@@ -30,8 +30,8 @@ Interruptible::~Interruptible() {
     if (interrupts_ > 0) PyErr_SetInterrupt();
 }
 
-std::unique_lock<std::recursive_timed_mutex> Interruptible::TakeSession(TPgSQLConnection& session) {
-    std::unique_lock lock(session.Mutex, std::defer_lock);
+std::unique_lock<std::recursive_timed_mutex> Interruptible::TakeConnection(TPgSQLConnection& connection) {
+    std::unique_lock lock(connection.Mutex, std::defer_lock);
     if (IsInterpreterEnding()) {
         // Who has the session may have been ended with it.
         if (!lock.try_lock()) throw Exception("The connection is in use by a thread that has ended with the program");
@@ -40,12 +40,12 @@ std::unique_lock<std::recursive_timed_mutex> Interruptible::TakeSession(TPgSQLCo
     } else {
         lock.lock();
     }
-    session_ = &session;
+    connection_ = &connection;
     return lock;
 }
 
 void Interruptible::Check() {
-    const int patience = session_ ? 1 : 0;
+    const int patience = connection_ ? 1 : 0;
     if (interrupts_ <= patience) {
         const WithPython locked(unlocked_);
         if (!PyOS_InterruptOccurred()) return;  // forgets it, too
@@ -53,7 +53,7 @@ void Interruptible::Check() {
     }
     if (interrupts_ <= patience) {
         try {
-            return session_->CancelQuery();  // waits, and so may come here again
+            return connection_->CancelQuery();  // waits, and so may come here again
         } catch (const std::exception&) {
             if (interrupts_ <= patience) return;  // the server cannot be reached: the next Ctrl-C gives up
         }

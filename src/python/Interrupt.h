@@ -22,14 +22,14 @@ public:
     WithoutPython& Unlocked() { return unlocked_; }
 
     // Locks the session for this thread. Before that, Ctrl-C finds nothing to cancel.
-    std::unique_lock<std::recursive_timed_mutex> TakeSession(TPgSQLConnection& session);
+    std::unique_lock<std::recursive_timed_mutex> TakeConnection(TPgSQLConnection& connection);
 
 private:
     void Check();
 
     const bool isListening_;  // found out before the interpreter lock is given back
     WithoutPython unlocked_;
-    TPgSQLConnection* session_ = nullptr;  // once it has been taken
+    TPgSQLConnection* connection_ = nullptr;  // once it has been taken
     int interrupts_ = 0;
     const std::function<void()> check_{[this] { Check(); }};
     const WithSignalCheck checks_{isListening_ ? &check_ : nullptr};

@@ -17,10 +17,10 @@ public:
     std::optional<Bytes> Value;
 };
 
-std::int32_t ToInteger(const std::optional<Bytes>& value, SessionState& session) {
+std::int32_t ToInteger(const std::optional<Bytes>& value, ProtocolState& protocol) {
     if (!value) return 0;
     if (value->size() == 2) return LoadBE<std::uint16_t>(value->data());
-    if (value->size() != 4) session.RaiseUnexpected();
+    if (value->size() != 4) protocol.RaiseUnexpected();
     return LoadBE<std::int32_t>(value->data());
 }
 
@@ -41,24 +41,24 @@ constexpr std::string_view FunctionsQuery =
 
 }  // namespace
 
-std::optional<Bytes> CallFunction(SessionState& session, std::uint32_t function, std::span<const FunctionArgument> arguments) {
+std::optional<Bytes> CallFunction(ProtocolState& protocol, std::uint32_t function, std::span<const FunctionArgument> arguments) {
     FunctionResult result;
-    PgRequest request(session, result);
+    PgRequest request(protocol, result);
     request.CallFunction(function, arguments);
     request.Run();
     return std::move(result.Value);
 }
 
-std::int32_t CallIntFunction(SessionState& session, std::uint32_t function, std::span<const std::int32_t> arguments) {
+std::int32_t CallIntFunction(ProtocolState& protocol, std::uint32_t function, std::span<const std::int32_t> arguments) {
     std::vector<std::array<std::byte, 4>> values(arguments.size());
     std::ranges::transform(arguments, values.begin(), ToWire);
     const std::vector<FunctionArgument> spans(values.begin(), values.end());
-    return ToInteger(CallFunction(session, function, spans), session);
+    return ToInteger(CallFunction(protocol, function, spans), protocol);
 }
 
 std::uint32_t TPgSQLLargeObjectsAPI::Load(Function function) {
     if (!loaded_) {
-        const auto found = AskForRows(session_, FunctionsQuery, 2);
+        const auto found = AskForRows(protocol_, FunctionsQuery, 2);
         for (int row = 0; row < found.RowCount(); ++row) {
             const auto* name = std::ranges::find(FunctionNames, found.GetValue(0, row));
             if (name == std::end(FunctionNames)) continue;
@@ -70,7 +70,7 @@ std::uint32_t TPgSQLLargeObjectsAPI::Load(Function function) {
 }
 
 std::int32_t TPgSQLLargeObjectsAPI::Call(Function function, std::initializer_list<std::int32_t> arguments) {
-    return CallIntFunction(session_, Load(function), arguments);
+    return CallIntFunction(protocol_, Load(function), arguments);
 }
 
 std::uint32_t TPgSQLLargeObjectsAPI::LOCreate(std::int32_t mode) { return static_cast<std::uint32_t>(Call(Creat, {mode})); }
@@ -82,16 +82,16 @@ std::int32_t TPgSQLLargeObjectsAPI::LOOpen(std::uint32_t objectId, std::int32_t 
 std::int32_t TPgSQLLargeObjectsAPI::LOWrite(std::int32_t descriptor, std::span<const std::byte> from) {
     const auto wireDescriptor = ToWire(descriptor);
     const FunctionArgument arguments[]{wireDescriptor, from};
-    const auto written = ToInteger(CallFunction(session_, Load(Write), arguments), session_);
-    if (written > std::ssize(from)) session_.RaiseUnexpected();
+    const auto written = ToInteger(CallFunction(protocol_, Load(Write), arguments), protocol_);
+    if (written > std::ssize(from)) protocol_.RaiseUnexpected();
     return written;
 }
 
 std::size_t TPgSQLLargeObjectsAPI::LORead(std::int32_t descriptor, std::span<std::byte> to) {
     const auto wireDescriptor = ToWire(descriptor), wireSize = ToWire(NarrowTo<std::int32_t>(to.size()));
     const FunctionArgument arguments[]{wireDescriptor, wireSize};
-    const auto value = CallFunction(session_, Load(Read), arguments).value_or(Bytes());
-    if (value.size() > to.size()) session_.RaiseUnexpected();
+    const auto value = CallFunction(protocol_, Load(Read), arguments).value_or(Bytes());
+    if (value.size() > to.size()) protocol_.RaiseUnexpected();
     std::ranges::copy(value, to.begin());
     return value.size();
 }

@@ -7,17 +7,17 @@
 
 #include "pg/protocol/Request.h"
 
-class SessionState;
+class ProtocolState;
 
 // Calls a function of the server by its OID, without SQL.
-std::optional<Bytes> CallFunction(SessionState& session, std::uint32_t function, std::span<const FunctionArgument> arguments);
+std::optional<Bytes> CallFunction(ProtocolState& protocol, std::uint32_t function, std::span<const FunctionArgument> arguments);
 // The same where all arguments and the result are 32-bit integers; a NULL result is 0.
-std::int32_t CallIntFunction(SessionState& session, std::uint32_t function, std::span<const std::int32_t> arguments);
+std::int32_t CallIntFunction(ProtocolState& protocol, std::uint32_t function, std::span<const std::int32_t> arguments);
 
 // Large objects: each operation is one round trip, inside a transaction. Failures are those of the server.
 class TPgSQLLargeObjectsAPI {
 public:
-    explicit TPgSQLLargeObjectsAPI(SessionState& session) : session_(session) {}
+    explicit TPgSQLLargeObjectsAPI(ProtocolState& protocol) : protocol_(protocol) {}
 
     std::uint32_t LOCreate(std::int32_t mode);  // the OID of the new object
     std::int32_t LOOpen(std::uint32_t objectId, std::int32_t mode);
@@ -35,7 +35,7 @@ private:
     std::uint32_t Load(Function function);  // its OID; asks the server once for all of them
     std::int32_t Call(Function function, std::initializer_list<std::int32_t> arguments);
 
-    SessionState& session_;
+    ProtocolState& protocol_;
     bool loaded_ = false;
     std::array<std::uint32_t, FunctionCount> functions_{};  // 0: the server does not have it
 };

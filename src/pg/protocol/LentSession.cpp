@@ -8,13 +8,13 @@
 #include "sql/PgDialect.h"
 
 void LentSession::TellServer(std::int64_t number) {
-    if (std::exchange(session_.Server, number) != number) session_.MeaningChanged();
+    if (std::exchange(protocol_.Server, number) != number) protocol_.MeaningChanged();
 }
 
 void LentSession::SetSearchPath(const std::string& names, bool isKept) {
     searchPath_ = names;
     leftIn_ = nullptr;
-    setIn_ = session_.WatchTransaction();
+    setIn_ = protocol_.WatchTransaction();
     if (setIn_) {
         undone_ = setIn_->Undone;
         pathIn_ = GetTransaction();
@@ -23,7 +23,7 @@ void LentSession::SetSearchPath(const std::string& names, bool isKept) {
 }
 
 void LentSession::LeaveSearchPath() {
-    leftIn_ = session_.WatchTransaction();
+    leftIn_ = protocol_.WatchTransaction();
     if (!leftIn_) searchPath_.clear();
 }
 
@@ -36,14 +36,14 @@ bool LentSession::HasSearchPath() {
     return !searchPath_.empty() && !leftIn_;
 }
 
-bool LentSession::WantsPath() { return HasSearchPath() && pathIn_ != GetTransaction() && session_.TransactionStatus() != 'E'; }
+bool LentSession::WantsPath() { return HasSearchPath() && pathIn_ != GetTransaction() && protocol_.TransactionStatus() != 'E'; }
 
 std::string LentSession::GetQuestion(bool needsServer) {
     std::string columns;
     hasAskedForServer_ = needsServer && AsksForServer && serverIn_ != GetTransaction();
     if (hasAskedForServer_) columns = "pg_catalog.pg_postmaster_start_time()";
     if (WantsPath()) {
-        const std::string isLocal = session_.RunsAlone ? "false" : "true";
+        const std::string isLocal = protocol_.RunsAlone ? "false" : "true";
         AddToList(columns, "pg_catalog.set_config('search_path', " + PgSQLInfo.QuoteStr(searchPath_) + ", " + isLocal + ")",
                   ", ");
     }
@@ -66,7 +66,7 @@ std::string LentSession::AddSearchPath(std::string_view text) {
     own_.clear();
     done_ = 0;
     if (!HasSearchPath()) return std::string(text);
-    const bool hasEscapes = EqualsNoCase(session_.GetParameterStatus("standard_conforming_strings"), "off");
+    const bool hasEscapes = EqualsNoCase(protocol_.GetParameterStatus("standard_conforming_strings"), "off");
     const PlainStatement script(std::string(text), hasEscapes);
     const auto path = "SET LOCAL search_path TO " + searchPath_ + ";";
     std::string result;
@@ -105,5 +105,5 @@ std::int32_t LentSession::FindPosition(std::int32_t position) const {
 
 bool LentSession::MustRunAlone(const EPgError& error) {
     const bool isRefused = error.ErrorCode == "25001" || error.ErrorCode == "2D000";
-    return isRefused && !session_.RunsAlone && HasSearchPath() && session_.TransactionStatus() == 'I';
+    return isRefused && !protocol_.RunsAlone && HasSearchPath() && protocol_.TransactionStatus() == 'I';
 }

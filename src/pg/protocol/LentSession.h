@@ -12,9 +12,9 @@
 // goes in front of the first statement of each transaction, and costs no round trip.
 class LentSession final : public ResultHandler {
 public:
-    explicit LentSession(SessionState& session) : session_(session) {}
+    explicit LentSession(ProtocolState& protocol) : protocol_(protocol) {}
 
-    bool AsksForServer = false;  // whether to ask which one answers, for SessionState::Server
+    bool AsksForServer = false;  // whether to ask which one answers, for ProtocolState::Server
 
     // An SQL expression for the number of a server: when it was started, in microseconds from 2000 on.
     static constexpr std::string_view ServerNumber =
@@ -30,7 +30,7 @@ public:
 
     // For requests. In front of a statement: a query whose answer comes here, in binary form. Empty when there is nothing to say.
     std::string GetQuestion(bool needsServer);
-    bool MustRunAlone(const EPgError& error);  // the statement that has failed; see SessionState::RunsAlone
+    bool MustRunAlone(const EPgError& error);  // the statement that has failed; see ProtocolState::RunsAlone
 
     // The same for a text of the simple protocol: with a SET in front of the first statement of each transaction in it.
     std::string AddSearchPath(std::string_view text);
@@ -41,10 +41,10 @@ private:
     void OnRows(RowBatch& rows) override;
     void OnComplete(const CommandTag& tag) override;
 
-    std::uint64_t GetTransaction() const { return session_.CountTransactions() + 1; }
+    std::uint64_t GetTransaction() const { return protocol_.CountTransactions() + 1; }
     bool WantsPath();
 
-    SessionState& session_;
+    ProtocolState& protocol_;
     std::uint64_t pathIn_ = 0, serverIn_ = 0;  // the last transactions that have had them
     bool hasAskedForServer_ = false;           // the last question
     std::string searchPath_;

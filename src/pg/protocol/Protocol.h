@@ -8,14 +8,14 @@
 #include <string>
 #include <string_view>
 
-#include "pg/protocol/SessionState.h"
+#include "pg/protocol/ProtocolState.h"
 
 // One session with a server. Requests are made with PgRequest (Request.h).
 //
 // A session waits for the server as long as a TimeLimit of the calling thread allows.
 // After any failure the session is either ready for the next request or broken, and a broken one refuses every
 // request with "The server forcibly closed the connection". One thread uses a session at a time.
-class TPgSQLProtocol final : public SessionState {
+class TPgSQLProtocol final : public ProtocolState {
 public:
     ~TPgSQLProtocol();
 

@@ -58,19 +58,19 @@ std::optional<std::span<const std::byte>> ReadFunctionResult(WireReader body) {
 
 }  // namespace
 
-PgRequest::PgRequest(SessionState& session, ResultHandler& handler)
-    : session_(session), use_(session.GetUse()), net_(session.Stream()), handler_(handler) {
-    session_.CheckUsable();
+PgRequest::PgRequest(ProtocolState& protocol, ResultHandler& handler)
+    : protocol_(protocol), use_(protocol.GetUse()), net_(protocol.Stream()), handler_(handler) {
+    protocol_.CheckUsable();
     messages_.reserve(16);
     net_.Out().Clear();
-    for (const auto& item : session_.GetCloses()) AddNamed(Kind::Close, 'C', item[0], std::string_view(item).substr(1));
+    for (const auto& item : protocol_.GetCloses()) AddNamed(Kind::Close, 'C', item[0], std::string_view(item).substr(1));
     taker_ = &handler_;
-    session_.Take(*this);
+    protocol_.Take(*this);
 }
 
 // What another request has left to be sent and answered.
 PgRequest::PgRequest(PgRequest& rest, ResultHandler& nobody)
-    : session_(rest.session_),
+    : protocol_(rest.protocol_),
       use_(rest.use_),
       net_(rest.net_),
       handler_(nobody),
@@ -85,15 +85,15 @@ PgRequest::PgRequest(PgRequest& rest, ResultHandler& nobody)
 
 PgRequest::~PgRequest() {
     if (state_ == State::Done || use_.expired()) return;
-    if (session_.TakeStarted(*this)) Settle();
-    if (!session_.IsTakenBy(*this)) return;
+    if (protocol_.TakeStarted(*this)) Settle();
+    if (!protocol_.IsTakenBy(*this)) return;
     try {
         if (state_ != State::Building && state_ != State::Done) GiveUp();
     } catch (...) {
-        session_.Break();
+        protocol_.Break();
     }
     try {
-        session_.Release(*this);
+        protocol_.Release(*this);
     } catch (const std::exception&) {
         // A listener that fails has nobody to tell.
     }
@@ -153,18 +153,18 @@ void PgRequest::Plan(std::string_view sql) {
 
 // Behind a pooler, in front of the first statement of a transaction.
 void PgRequest::AddQuestion() {
-    auto* lent = session_.GetLent();
+    auto* lent = protocol_.GetLent();
     if (!lent || !taker_ || taker_ == lent || hasQuestion_) return;
     const auto question = lent->GetQuestion(NeedsServer);
     if (question.empty()) return;
     hasQuestion_ = true;
     auto* taker = taker_;
-    if (session_.RunsAlone) Begin("BEGIN");
+    if (protocol_.RunsAlone) Begin("BEGIN");
     taker_ = lent;
     Parse("", question);
     Bind();
     Execute("");
-    if (session_.RunsAlone) Prelude("COMMIT");
+    if (protocol_.RunsAlone) Prelude("COMMIT");
     taker_ = taker;
 }
 
@@ -248,7 +248,7 @@ void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
 void PgRequest::AddText(Kind what, std::string_view sql) {
     Sync();
     std::string withPath;
-    if (auto* lent = session_.GetLent()) sql = withPath = lent->AddSearchPath(sql);
+    if (auto* lent = protocol_.GetLent()) sql = withPath = lent->AddSearchPath(sql);
     Add(what, 'Q', [&] { net_.WriteString(sql); });
     messages_.push_back({Kind::End, taker_});
 }
@@ -274,7 +274,7 @@ void PgRequest::CallFunction(std::uint32_t function, std::span<const FunctionArg
 void PgRequest::Sync() {
     if (!IsOpen()) return;
     const auto end = [this] { Add(Kind::End, 'S', [] {}); };
-    if (session_.RunsAlone && hasQuestion_) {
+    if (protocol_.RunsAlone && hasQuestion_) {
         Prelude("RESET search_path");
         end();
         Prelude("RESET search_path");  // when the statement fails, the first one does not run
@@ -286,13 +286,13 @@ void PgRequest::Sync() {
 
 std::exception_ptr PgRequest::TryRun() {
     if (state_ == State::Done && use_.expired()) return failure_;  // it was started, and the session closed meanwhile
-    if (session_.TakeStarted(*this)) Settle();
+    if (protocol_.TakeStarted(*this)) Settle();
     if (state_ != State::Done) {
         Sync();
         Send();
         Settle();
     }
-    session_.Release(*this);
+    protocol_.Release(*this);
     return failure_;
 }
 
@@ -303,36 +303,36 @@ void PgRequest::Run() {
 void PgRequest::Start() {
     Sync();
     Send();
-    session_.LeaveStarted(*this);
+    protocol_.LeaveStarted(*this);
 }
 
 bool PgRequest::HasFailed() {
-    if (session_.TakeStarted(*this)) {
+    if (protocol_.TakeStarted(*this)) {
         ReadArrived();
-        session_.LeaveStarted(*this);
+        protocol_.LeaveStarted(*this);
     }
     return failure_ != nullptr;
 }
 
 void PgRequest::Settle() {
-    if (state_ == State::Building && !session_.IsBroken()) Send();  // left behind
-    if (!session_.IsInherited()) ReadAnswersWhile([this] { return IsAwaiting(); });
+    if (state_ == State::Building && !protocol_.IsBroken()) Send();  // left behind
+    if (!protocol_.IsInherited()) ReadAnswersWhile([this] { return IsAwaiting(); });
     if (IsAwaiting()) Fail(std::make_exception_ptr(EPgError(TPgSeverity::sFatal, ServerClosedConnection)));
     state_ = State::Done;
 }
 
 void PgRequest::Finish() {
     if (state_ != State::Done) Settle();
-    session_.Release(*this);
+    protocol_.Release(*this);
     if (failure_) std::rethrow_exception(failure_);
 }
 
 void PgRequest::Send() {
     state_ = State::Sent;
     sent_ = messages_.size();
-    if (!session_.IsTakenBy(*this)) return;  // it was closed meanwhile
+    if (!protocol_.IsTakenBy(*this)) return;  // it was closed meanwhile
     try {
-        const auto dropped = net_.FlushWhile([this] { return !session_.IsCancelled(); });
+        const auto dropped = net_.FlushWhile([this] { return !protocol_.IsCancelled(); });
         if (!dropped.empty()) HasStopped(dropped);
     } catch (...) {
         // The server may have said why it left, also in the middle of a request or a COPY.
@@ -341,7 +341,7 @@ void PgRequest::Send() {
             ReadAnswersWhile([] { return true; });
         }
         Fail(std::current_exception());
-        session_.Break();
+        protocol_.Break();
     }
 }
 
@@ -357,14 +357,14 @@ void PgRequest::HasStopped(const std::string& dropped) {
     Undo();
     static struct final : ResultHandler {
     } nobody;
-    session_.LeaveStarted(std::unique_ptr<PgRequest>(new PgRequest(*this, nobody)));
+    protocol_.LeaveStarted(std::unique_ptr<PgRequest>(new PgRequest(*this, nobody)));
 }
 
 void PgRequest::SendPart() {
     { auto message = net_.Message('H'); }  // so that the server holds no answer back
     Send();
     ReadArrived();
-    if (session_.IsCancelled()) Fail(std::make_exception_ptr(CancelledError()));
+    if (protocol_.IsCancelled()) Fail(std::make_exception_ptr(CancelledError()));
     if (failure_) {
         GiveUp();
         Finish();
@@ -380,7 +380,7 @@ void PgRequest::SendPart() {
 // goes to its log.
 void PgRequest::GiveUp() {
     Fail(std::make_exception_ptr(OperationCanceledException("The request was given up")));
-    if (session_.IsBroken() || !session_.IsTakenBy(*this)) return;
+    if (protocol_.IsBroken() || !protocol_.IsTakenBy(*this)) return;
     net_.Out().Clear();
     messages_.resize(sent_);
     if (state_ == State::InCopy) {
@@ -405,10 +405,10 @@ void PgRequest::Undo() {
 
 template <class Condition> void PgRequest::ReadAnswersWhile(Condition&& isWanted) {
     try {
-        while (state_ != State::InCopy && session_.IsTakenBy(*this) && !session_.IsBroken() && isWanted()) ReadAnswer();
+        while (state_ != State::InCopy && protocol_.IsTakenBy(*this) && !protocol_.IsBroken() && isWanted()) ReadAnswer();
     } catch (...) {
-        Fail(session_.WhyLost(std::current_exception()));
-        session_.Break();
+        Fail(protocol_.WhyLost(std::current_exception()));
+        protocol_.Break();
     }
 }
 
@@ -427,7 +427,7 @@ void PgRequest::ReadAnswer() {
             return ReadBound();
         case '3':
             Answered(Kind::Close);
-            return session_.CloseDone();
+            return protocol_.CloseDone();
         case 't': {
             Expect(Awaited().What == Kind::DescribeStatement && progress_ == Progress::None);
             progress_ = Progress::Parameters;
@@ -472,9 +472,9 @@ void PgRequest::ReadAnswer() {
         case 'Z':
             return ReadReady(body);
         default:
-            if (!session_.HandleUnasked(message))
+            if (!protocol_.HandleUnasked(message))
                 throw EPgError(TPgSeverity::sFatal, std::string("Unexpected server response : ") + message.Code);
-            if (auto failure = session_.TakeListenerFailure()) Fail(std::move(failure));
+            if (auto failure = protocol_.TakeListenerFailure()) Fail(std::move(failure));
     }
 }
 
@@ -530,7 +530,7 @@ void PgRequest::ReadRows(const ServerMessage& first) {
     hasFields_ |= Awaited().Taker == &handler_;  // also when an earlier request has described them
     auto rows = net_.RowsFrom(first);
     Tell([&](auto& taker) { taker.OnRows(rows); });
-    if (!session_.IsTakenBy(*this)) return;  // the handler has closed it
+    if (!protocol_.IsTakenBy(*this)) return;  // the handler has closed it
     for (std::span<const std::byte> row; rows.Next(row);) {
     }
     net_.Consume(rows);
@@ -541,27 +541,27 @@ void PgRequest::ReadComplete(WireReader body) {
     Expect(IsRunning());
     const auto tag = ParseCommandTag(body.ReadCString());
     const auto [what, taker] = Awaited();
-    if (IsText(what) && session_.GetLent() && session_.GetLent()->IsOwnCommand(tag)) return CommandAnswered();
+    if (IsText(what) && protocol_.GetLent() && protocol_.GetLent()->IsOwnCommand(tag)) return CommandAnswered();
     // The rest of a portal, which an earlier request has described.
     hasFields_ |= what == Kind::Execute && taker == &handler_ && bound_ == 0;
-    const bool isOurs = taker && taker == session_.GetLent();
+    const bool isOurs = taker && taker == protocol_.GetLent();
     const bool hasFields = !taker || (taker == &handler_ && std::exchange(hasFields_, false));  // a Prelude makes no tables
-    if (!isOurs) session_.CommandDone(tag, hasFields);
+    if (!isOurs) protocol_.CommandDone(tag, hasFields);
     Tell([&](auto& handler) { handler.OnComplete(tag); });
     CommandAnswered();
 }
 
 void PgRequest::ReadError(const ServerMessage& message) {
-    auto error = ReadErrorResponse(message, session_.TextEncoding());
-    if (IsText(Awaited().What) && session_.GetLent()) error.Position = session_.GetLent()->FindPosition(error.Position);
+    auto error = ReadErrorResponse(message, protocol_.TextEncoding());
+    if (IsText(Awaited().What) && protocol_.GetLent()) error.Position = protocol_.GetLent()->FindPosition(error.Position);
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
     refusedPrelude_ |= !failure_ && IsAwaiting() && !Awaited().Taker;
     Fail(std::make_exception_ptr(error));
-    if (error.IsFatal()) session_.Break();
+    if (error.IsFatal()) protocol_.Break();
 }
 
 void PgRequest::ReadReady(WireReader body) {
-    session_.SetTransactionStatus(static_cast<char>(body.ReadByte()));
+    protocol_.SetTransactionStatus(static_cast<char>(body.ReadByte()));
     if (progress_ == Progress::Complete) Answered(Awaited().What);
     // A command that nothing was heard of has not run.
     for (; Awaited().What != Kind::End; ++answered_) Expect(failure_ != nullptr);

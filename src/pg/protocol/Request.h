@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "pg/protocol/SessionState.h"
+#include "pg/protocol/ProtocolState.h"
 
 // The forms in which values travel. Where several formats are passed there is one for each value; a single one holds for all, and
 // none at all means text.
@@ -80,7 +80,7 @@ using FunctionArgument = std::optional<std::span<const std::byte>>;
 // inside an open transaction, that transaction has failed, as after any error.
 class PgRequest {
 public:
-    PgRequest(SessionState& session, ResultHandler& handler);
+    PgRequest(ProtocolState& protocol, ResultHandler& handler);
     ~PgRequest();
     PgRequest(const PgRequest&) = delete;
     PgRequest& operator=(const PgRequest&) = delete;
@@ -124,7 +124,7 @@ public:
         BeginBind(portal, statement, {}, 0);
         EndBind();
     }
-    bool TakesOnlyTexts() const { return session_.TakesOnlyTexts; }
+    bool TakesOnlyTexts() const { return protocol_.TakesOnlyTexts; }
     bool NeedsServer = true;  // the numbers of its types may belong to one
     void DescribePortal(std::string_view portal);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
@@ -149,7 +149,7 @@ public:
     bool RunToCopy(std::string_view sql);
     void WriteCopy(std::span<const std::byte> data);  // an error of the server may show here or at the end
     void EndCopy();
-    bool IsInCopy() const { return state_ == State::InCopy && !use_.expired() && session_.IsTakenBy(*this); }
+    bool IsInCopy() const { return state_ == State::InCopy && !use_.expired() && protocol_.IsTakenBy(*this); }
 
     // How many Binds of the handler's statements the server has accepted, also after a failure. As long as it is 0 none has run.
     std::size_t Bound() const { return bound_; }
@@ -218,7 +218,7 @@ private:
     void Fail(std::exception_ptr failure);
     template <class Call> void Tell(Call&& call);
 
-    SessionState& session_;
+    ProtocolState& protocol_;
     const std::weak_ptr<const void> use_;  // once it has expired, the session may be gone
     TPgSQLNet& net_;
     ResultHandler& handler_;

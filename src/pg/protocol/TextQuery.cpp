@@ -8,7 +8,7 @@
 
 class TextResult final : public ResultHandler {
 public:
-    explicit TextResult(const SessionState& session) : session_(session) {}
+    explicit TextResult(const ProtocolState& protocol) : protocol_(protocol) {}
 
     std::optional<int> Columns, Rows;  // that there must be
 
@@ -24,7 +24,7 @@ public:
             for (int i = 0; i < Result.fieldCount_; ++i) {
                 WireReader value;
                 reader.ReadValue(value);
-                Result.values_.push_back(session_.Decode(AsText(value.Rest())));
+                Result.values_.push_back(protocol_.Decode(AsText(value.Rest())));
             }
         }
     }
@@ -34,8 +34,8 @@ public:
         if (Result.RowCount() != Rows.value_or(Result.RowCount())) RaiseUnexpectedResponse();
     }
 
-    TPgSQLResultSet Run(SessionState& session, std::string_view query) {
-        PgRequest request(session, *this);
+    TPgSQLResultSet Run(ProtocolState& protocol, std::string_view query) {
+        PgRequest request(protocol, *this);
         request.Query(query);
         request.Run();
         return std::move(Result);
@@ -44,19 +44,19 @@ public:
     TPgSQLResultSet Result;
 
 private:
-    const SessionState& session_;
+    const ProtocolState& protocol_;
 };
 
-TPgSQLResultSet QueryText(SessionState& session, std::string_view query) { return TextResult(session).Run(session, query); }
+TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query) { return TextResult(protocol).Run(protocol, query); }
 
-TPgSQLResultSet AskForRows(SessionState& session, std::string_view question, int columns) {
-    TextResult result(session);
+TPgSQLResultSet AskForRows(ProtocolState& protocol, std::string_view question, int columns) {
+    TextResult result(protocol);
     result.Columns = columns;
-    return result.Run(session, QualifyQuestion(question));
+    return result.Run(protocol, QualifyQuestion(question));
 }
 
-std::string AskForValue(SessionState& session, std::string_view question) {
-    TextResult result(session);
+std::string AskForValue(ProtocolState& protocol, std::string_view question) {
+    TextResult result(protocol);
     result.Columns = result.Rows = 1;
-    return result.Run(session, QualifyQuestion(question)).GetValue(0, 0);
+    return result.Run(protocol, QualifyQuestion(question)).GetValue(0, 0);
 }

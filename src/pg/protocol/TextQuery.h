@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-class SessionState;
+class ProtocolState;
 
 // A small result as text, for questions that the driver itself asks. NULL reads as an empty text.
 class TPgSQLResultSet {
@@ -24,9 +24,9 @@ private:
 };
 
 // Runs commands as they are written. Several statements give the last result with columns.
-TPgSQLResultSet QueryText(SessionState& session, std::string_view query);
+TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query);
 
 // For one question, see QualifyQuestion, whose answer must have so many columns. Any other answer ends the session.
-TPgSQLResultSet AskForRows(SessionState& session, std::string_view question, int columns);
+TPgSQLResultSet AskForRows(ProtocolState& protocol, std::string_view question, int columns);
 // For a question with one row and one column.
-std::string AskForValue(SessionState& session, std::string_view question);
+std::string AskForValue(ProtocolState& protocol, std::string_view question);

@@ -3,35 +3,35 @@
 #include "pg/protocol/Question.h"
 #include "pg/protocol/TextQuery.h"
 
-void UndoTrial(SessionState& session) {
-    QueryText(session, "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"");
+void UndoTrial(ProtocolState& protocol) {
+    QueryText(protocol, "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"");
 }
 
-bool UndoAttempt(SessionState& session, char status, bool wasTrial) {
-    if (session.IsBroken() || status == 'E') return false;
-    if (session.TransactionStatus() == status) return true;
+bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial) {
+    if (protocol.IsBroken() || status == 'E') return false;
+    if (protocol.TransactionStatus() == status) return true;
     if (status == 'I') {
-        QueryText(session, "ROLLBACK");  // of the BEGIN that travelled along. It goes once more
+        QueryText(protocol, "ROLLBACK");  // of the BEGIN that travelled along. It goes once more
     } else if (wasTrial) {
-        UndoTrial(session);
+        UndoTrial(protocol);
     }
     return status == 'I' || wasTrial;
 }
 
-bool TryAsking(SessionState& session, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe) {
-    return TryRunning(session, QualifyQuestion(question), handler, alsoDescribe);
+bool TryAsking(ProtocolState& protocol, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe) {
+    return TryRunning(protocol, QualifyQuestion(question), handler, alsoDescribe);
 }
 
 namespace {
 
 // Raises when the server refuses the statement.
-void RunBetween(std::string_view begin, std::string_view end, SessionState& session, std::string_view statement,
+void RunBetween(std::string_view begin, std::string_view end, ProtocolState& protocol, std::string_view statement,
                 ResultHandler& handler, std::string_view alsoDescribe) {
-    PgRequest request(session, handler);
+    PgRequest request(protocol, handler);
     if (!begin.empty()) request.Prelude(begin);
     request.Parse("", statement);
     request.Bind();
-    if (session.TakesOnlyTexts) request.DescribePortal("");  // such a server knows the columns only when the question runs
+    if (protocol.TakesOnlyTexts) request.DescribePortal("");  // such a server knows the columns only when the question runs
     request.Execute("");
     if (!alsoDescribe.empty()) {
         request.Parse("", alsoDescribe);
@@ -39,27 +39,27 @@ void RunBetween(std::string_view begin, std::string_view end, SessionState& sess
     }
     if (!end.empty()) request.Prelude(end);
     request.Run();
-    session.LastRequestWasHarmless();
+    protocol.LastRequestWasHarmless();
 }
 
 }  // namespace
 
-bool TryRunning(SessionState& session, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe) {
+bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe) {
     constexpr std::string_view notSupported = "0A000";
-    const bool isInside = session.TransactionStatus() == 'T';
+    const bool isInside = protocol.TransactionStatus() == 'T';
     for (const bool isRetry : {false, true}) {
         // On a standby, for which the usual level may be too high.
-        const bool namesLevel = !isInside && (isRetry || session.IsOnStandby());
+        const bool namesLevel = !isInside && (isRetry || protocol.IsOnStandby());
         const auto begin = isInside ? BeginTrial : namesLevel ? "BEGIN ISOLATION LEVEL READ COMMITTED" : std::string_view();
         const auto end = isInside ? EndTrial : namesLevel ? "COMMIT" : std::string_view();
         try {
-            RunBetween(begin, end, session, statement, handler, alsoDescribe);
-            if (isRetry) session.SetParameterStatus("in_hot_standby", "on");
+            RunBetween(begin, end, protocol, statement, handler, alsoDescribe);
+            if (isRetry) protocol.SetParameterStatus("in_hot_standby", "on");
             return true;
         } catch (const EPgError& error) {
             if (error.IsFatal() || error.ErrorCode == "57014") throw;  // the program's own cancel or time limit
-            if (isInside) UndoTrial(session);
-            if (namesLevel) QueryText(session, "ROLLBACK");
+            if (isInside) UndoTrial(protocol);
+            if (namesLevel) QueryText(protocol, "ROLLBACK");
             if (isInside || namesLevel || error.ErrorCode != notSupported) return false;
         }
     }

@@ -7,16 +7,16 @@
 // A part of an open transaction that may fail without costing it. No program has a savepoint of this name.
 inline constexpr std::string_view BeginTrial = "SAVEPOINT \"a trial of the driver\"";
 inline constexpr std::string_view EndTrial = "RELEASE SAVEPOINT \"a trial of the driver\"";
-void UndoTrial(SessionState& session);
+void UndoTrial(ProtocolState& protocol);
 // Makes the transaction as it was before a request of which nothing has run: the status is that of before. False when it cannot
 // be saved.
-bool UndoAttempt(SessionState& session, char status, bool wasTrial);
+bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial);
 
 // Runs a statement, whose columns come in binary form. False when the server refuses it: that harms nothing.
 // The description of another statement may come along.
-bool TryRunning(SessionState& session, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe = {});
+bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe = {});
 // The same for a question of the driver's own, see QualifyQuestion.
-bool TryAsking(SessionState& session, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe = {});
+bool TryAsking(ProtocolState& protocol, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe = {});
 
 // For questions with one row and one column.
 WireReader ReadOnlyValue(RowBatch& rows);

@@ -15,15 +15,15 @@ constexpr std::string_view KeepDigits =
 
 void FloatTexts::AddProof(PgRequest& request, bool isInTransaction) {
     if (!isInTransaction) return request.Plan(LargestFloat);
-    const bool isOpen = session_.TransactionStatus() == 'T';
-    if (isOpen && provenIn_ && provenIn_->IsOpen && provenIn_->Undone == undone_ && session_.CountChanges() == changes_) return;
-    changes_ = session_.CountChanges();
+    const bool isOpen = protocol_.TransactionStatus() == 'T';
+    if (isOpen && provenIn_ && provenIn_->IsOpen && provenIn_->Undone == undone_ && protocol_.CountChanges() == changes_) return;
+    changes_ = protocol_.CountChanges();
     if (isOpen) request.Prelude(BeginTrial);
     request.Prelude(KeepDigits);
     if (isOpen) request.Prelude(EndTrial);
 }
 
 void FloatTexts::WereExact() {
-    provenIn_ = session_.WatchTransaction();
+    provenIn_ = protocol_.WatchTransaction();
     undone_ = provenIn_ ? provenIn_->Undone : 0;
 }

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "pg/protocol/ProtocolState.h"
 #include "pg/protocol/Request.h"
-#include "pg/protocol/SessionState.h"
 
 // Whether floats have all their digits when they come as texts. They do since version 12, unless somebody has set
 // extra_float_digits: for a role, for a database, or for everybody, even while the session is open. The server never reports it.
@@ -13,18 +13,18 @@
 // fails, nothing has run. Only this is remembered.
 class FloatTexts {
 public:
-    explicit FloatTexts(SessionState& session) : session_(session) {}
+    explicit FloatTexts(ProtocolState& protocol) : protocol_(protocol) {}
 
     bool AreRounded = false;  // or may be, as far as is known
 
     // In front of the statement. An open transaction, or one that begins with this request, keeps the setting afterwards and
     // needs no other proof.
     void AddProof(PgRequest& request, bool isInTransaction);
-    void WereExact();  // the statement has run
+    void WereExact();                            // the statement has run
     void MayBeOthers() { provenIn_ = nullptr; }  // by now: functions of people may set anything
 
 private:
-    SessionState& session_;
+    ProtocolState& protocol_;
     // The transaction that keeps the setting, unless a part of it was undone, or something was set since.
     std::shared_ptr<const TransactionFate> provenIn_;
     int undone_ = 0;

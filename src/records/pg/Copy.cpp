@@ -2,8 +2,8 @@
 
 #include "pg/session/Transaction.h"
 
-TPgSQLCopyIn::TPgSQLCopyIn(SessionState& session, std::string_view sql, TPgSQLTransaction* transaction)
-    : request_(session, *this) {
+TPgSQLCopyIn::TPgSQLCopyIn(ProtocolState& protocol, std::string_view sql, TPgSQLTransaction* transaction)
+    : request_(protocol, *this) {
     if (transaction) transaction->AddBegin(request_);
     if (!request_.RunToCopy(sql)) throw EPgError(TPgSeverity::sError, "The statement does not ask for data");
 }

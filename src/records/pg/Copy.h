@@ -12,7 +12,7 @@ class TPgSQLTransaction;
 class TPgSQLCopyIn final : private ResultHandler {
 public:
     // A BEGIN that still waits in `transaction` travels along.
-    TPgSQLCopyIn(SessionState& session, std::string_view sql, TPgSQLTransaction* transaction = nullptr);
+    TPgSQLCopyIn(ProtocolState& protocol, std::string_view sql, TPgSQLTransaction* transaction = nullptr);
 
     // The data may be cut anywhere. An error of the server may show here or in Finish.
     void Write(std::span<const std::byte> data);

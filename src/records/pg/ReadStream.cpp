@@ -19,19 +19,19 @@ bool HasNotRun(const std::exception_ptr& failure) {
 
 }  // namespace
 
-TPgSQLReadStream::TPgSQLReadStream(SessionState& session, std::string portal, bool isHeld,
+TPgSQLReadStream::TPgSQLReadStream(ProtocolState& protocol, std::string portal, bool isHeld,
                                    std::function<CodecSettings()> getSettings)
-    : session_(session),
-      use_(session.GetUse()),
+    : protocol_(protocol),
+      use_(protocol.GetUse()),
       portal_(std::move(portal)),
       isHeld_(isHeld),
       getSettings_(std::move(getSettings)),
-      transaction_(session.WatchTransaction()),
+      transaction_(protocol.WatchTransaction()),
       undone_(transaction_ ? transaction_->Undone : 0) {}
 
 TPgSQLReadStream::~TPgSQLReadStream() {
     request_.reset();
-    if (!use_.expired()) session_.ClosePortalLater(portal_);
+    if (!use_.expired()) protocol_.ClosePortalLater(portal_);
 }
 
 bool TPgSQLReadStream::IsGone() const {
@@ -40,15 +40,15 @@ bool TPgSQLReadStream::IsGone() const {
 }
 
 bool TPgSQLReadStream::MayAsk() {
-    if (use_.expired() || session_.IsBusy() || session_.TransactionStatus() == 'E' || IsGone()) return false;
+    if (use_.expired() || protocol_.IsBusy() || protocol_.TransactionStatus() == 'E' || IsGone()) return false;
     // A portal of the part that was undone is closed as well.
-    return !transaction_ || transaction_->Undone == undone_ || session_.TransactionStatus() == 'I';
+    return !transaction_ || transaction_->Undone == undone_ || protocol_.TransactionStatus() == 'I';
 }
 
 // Closed with a part of the transaction that was undone. Asking it for rows would cost all of the transaction.
 bool TPgSQLReadStream::WasUndone() {
-    if (!transaction_ || transaction_->Undone == undone_ || session_.TransactionStatus() != 'T') return false;
-    if (AskForRows(session_, "SELECT 1 FROM pg_catalog.pg_cursors WHERE name = '" + portal_ + "'", 1).RowCount() == 0)
+    if (!transaction_ || transaction_->Undone == undone_ || protocol_.TransactionStatus() != 'T') return false;
+    if (AskForRows(protocol_, "SELECT 1 FROM pg_catalog.pg_cursors WHERE name = '" + portal_ + "'", 1).RowCount() == 0)
         return true;
     undone_ = transaction_->Undone;
     return false;
@@ -61,7 +61,7 @@ void TPgSQLReadStream::StartReading(int count) {
 }
 
 void TPgSQLReadStream::Ask(int count) {
-    request_.emplace(session_, *this);
+    request_.emplace(protocol_, *this);
     request_->Execute(portal_, count);
     hasMore_ = false;
     answers_.push_back({getSettings_()});
@@ -118,7 +118,7 @@ void TPgSQLReadStream::ReadRows(int count, const Reader& read) {
             read(answer.Settings, block);
         } catch (const EUnexpectedResponse&) {
             if (use_.expired()) throw;
-            session_.RaiseUnexpected();
+            protocol_.RaiseUnexpected();
         }
         if (answer.Count == 0) answers_.pop_front();
     }

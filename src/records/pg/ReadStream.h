@@ -16,7 +16,7 @@
 class TPgSQLReadStream final : public ResultHandler {
 public:
     // `getSettings` is asked for each answer, since another request may change the session between two blocks.
-    TPgSQLReadStream(SessionState& session, std::string portal, bool isHeld, std::function<CodecSettings()> getSettings);
+    TPgSQLReadStream(ProtocolState& protocol, std::string portal, bool isHeld, std::function<CodecSettings()> getSettings);
     ~TPgSQLReadStream();  // closes the portal
 
     // Asks for so many more rows and does not wait for them. Another request on the session takes these rows in first. Does
@@ -50,7 +50,7 @@ private:
         int Count = 0;          // rows that were not
     };
 
-    SessionState& session_;
+    ProtocolState& protocol_;
     const std::weak_ptr<const void> use_;  // once it has expired, the session may be gone
     const std::string portal_;
     const bool isHeld_;

@@ -36,10 +36,10 @@ struct TransactionFate {
 };
 
 // Where a session stands: what the session object and the requests on it have in common.
-class SessionState {
+class ProtocolState {
 public:
-    SessionState(const SessionState&) = delete;
-    SessionState& operator=(const SessionState&) = delete;
+    ProtocolState(const ProtocolState&) = delete;
+    ProtocolState& operator=(const ProtocolState&) = delete;
 
     bool IsBroken() const { return broken_; }
     char TransactionStatus();  // 'I' idle, 'T' in a transaction, 'E' in a failed one
@@ -138,8 +138,8 @@ public:
     bool IsInherited() const { return forkMark_.Inherited(); }  // a child process leaves the session to its parent
 
 protected:
-    SessionState();
-    ~SessionState();
+    ProtocolState();
+    ~ProtocolState();
 
     void Open(TPgSQLLogin::Result login);
     void Close() noexcept;  // without a word to the server

@@ -1,4 +1,4 @@
-#include "pg/protocol/SessionState.h"
+#include "pg/protocol/ProtocolState.h"
 
 #include <algorithm>
 #include <utility>
@@ -21,10 +21,10 @@ CommandTag ParseCommandTag(std::string_view tag) {
     return result;
 }
 
-SessionState::SessionState() = default;
-SessionState::~SessionState() = default;
+ProtocolState::ProtocolState() = default;
+ProtocolState::~ProtocolState() = default;
 
-void SessionState::Open(TPgSQLLogin::Result login) {
+void ProtocolState::Open(TPgSQLLogin::Result login) {
     net_ = std::move(login.Stream);
     forkMark_ = ForkMark();
     transactionStatus_ = login.TransactionStatus;
@@ -38,7 +38,7 @@ void SessionState::Open(TPgSQLLogin::Result login) {
     DeliverNotices();
 }
 
-void SessionState::Close() noexcept {
+void ProtocolState::Close() noexcept {
     broken_ = true;
     user_ = nullptr;
     SettleStarted();
@@ -47,58 +47,58 @@ void SessionState::Close() noexcept {
     net_.SetVio(nullptr);
 }
 
-void SessionState::StartAnew() {
+void ProtocolState::StartAnew() {
     SettleStarted();
     closeLater_.clear();
     use_ = std::make_shared<char>();
 }
 
-void SessionState::Break() noexcept {
+void ProtocolState::Break() noexcept {
     broken_ = true;
     const Farewell farewell;
     if (net_.Vio()) net_.Vio()->Close();
 }
 
-void SessionState::CheckUsable() {
+void ProtocolState::CheckUsable() {
     SettleStarted();
     if (broken_ && lastWords_) throw EPgError(*lastWords_);
     if (broken_ || forkMark_.Inherited()) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
     if (user_) throw InvalidOperationException("The connection is busy with another request");
 }
 
-void SessionState::Take(const PgRequest& request) {
+void ProtocolState::Take(const PgRequest& request) {
     CheckUsable();
     lastWords_.reset();
     user_ = &request;
     ++requests_;
 }
 
-void SessionState::Release(const PgRequest& request) {
+void ProtocolState::Release(const PgRequest& request) {
     if (user_ && user_ != &request) return;
     user_ = nullptr;
     DeliverNotices();
 }
 
-void SessionState::LeaveStarted(PgRequest& request) {
+void ProtocolState::LeaveStarted(PgRequest& request) {
     user_ = nullptr;
     started_ = &request;
 }
 
-bool SessionState::TakeStarted(const PgRequest& request) {
+bool ProtocolState::TakeStarted(const PgRequest& request) {
     if (started_ != &request) return false;
     started_ = nullptr;
     user_ = &request;
     return true;
 }
 
-void SessionState::LeaveStarted(std::unique_ptr<PgRequest> request) {
+void ProtocolState::LeaveStarted(std::unique_ptr<PgRequest> request) {
     leftBehind_ = std::move(request);
     LeaveStarted(*leftBehind_);
 }
 
-void SessionState::UndoLater() { leftBehind_->Query("ROLLBACK"); }
+void ProtocolState::UndoLater() { leftBehind_->Query("ROLLBACK"); }
 
-void SessionState::SettleStarted() {
+void ProtocolState::SettleStarted() {
     auto* request = started_;
     if (!request || !TakeStarted(*request)) return;
     request->Settle();
@@ -106,26 +106,26 @@ void SessionState::SettleStarted() {
     leftBehind_.reset();
 }
 
-bool SessionState::IsCancelled() const { return Watch && Watch->IsCancelled(); }
+bool ProtocolState::IsCancelled() const { return Watch && Watch->IsCancelled(); }
 
-char SessionState::TransactionStatus() {
+char ProtocolState::TransactionStatus() {
     SettleStarted();
     return transactionStatus_;
 }
 
-std::shared_ptr<const TransactionFate> SessionState::WatchTransaction() {
+std::shared_ptr<const TransactionFate> ProtocolState::WatchTransaction() {
     if (TransactionStatus() != 'I' && !fate_) fate_ = std::make_shared<TransactionFate>();
     return fate_;
 }
 
-void SessionState::DecideFate(bool isCommitted) {
+void ProtocolState::DecideFate(bool isCommitted) {
     const auto fate = std::exchange(fate_, nullptr);
     if (!fate) return;
     fate->IsOpen = false;
     fate->IsCommitted = isCommitted;
 }
 
-void SessionState::SetTransactionStatus(char status) {
+void ProtocolState::SetTransactionStatus(char status) {
     transactionStatus_ = status;
     if (status != 'I') return;
     ++transactions_;
@@ -134,9 +134,9 @@ void SessionState::SetTransactionStatus(char status) {
 }
 
 // Rolled back or seen by others: what it changed counts once more.
-void SessionState::TransactionEnded() { changes_ += std::exchange(hasOpenChanges_, false); }
+void ProtocolState::TransactionEnded() { changes_ += std::exchange(hasOpenChanges_, false); }
 
-void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
+void ProtocolState::CommandDone(const CommandTag& tag, bool hasFields) {
     constexpr std::string_view harmless[] = {"SELECT", "INSERT",   "UPDATE", "DELETE", "MERGE",     "COPY",    "FETCH",
                                              "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
                                              "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
@@ -150,24 +150,24 @@ void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
     if (createsTable || std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();
 }
 
-void SessionState::CloseLater(std::string name) {
+void ProtocolState::CloseLater(std::string name) {
     if (!IsRedshift) closeLater_.push_back(std::move(name));
 }
 
-void SessionState::CloseDone() {
+void ProtocolState::CloseDone() {
     if (!closeLater_.empty()) closeLater_.pop_front();  // else they were forgotten meanwhile
 }
 
 static constinit const std::string unknown;
 
-const std::string& SessionState::GetParameterStatus(std::string_view name) const {
+const std::string& ProtocolState::GetParameterStatus(std::string_view name) const {
     const auto found = parameters_.find(name);
     return found == parameters_.end() ? unknown : found->second;
 }
 
 // What comes unasked
 
-bool SessionState::HandleUnasked(const ServerMessage& message) {
+bool ProtocolState::HandleUnasked(const ServerMessage& message) {
     switch (message.Code) {
         case 'S':
             ReadParameterStatus(WireReader(message.Body));
@@ -183,7 +183,7 @@ bool SessionState::HandleUnasked(const ServerMessage& message) {
     }
 }
 
-void SessionState::ReadNotice(EPgError notice) {
+void ProtocolState::ReadNotice(EPgError notice) {
     const bool isShutdown = notice.ErrorCode == "57P01" || notice.ErrorCode == "57P02";  // an immediate one, or a crash
     if (isShutdown || notice.Severity == TPgSeverity::sFatal) {
         lastWords_ = notice;
@@ -194,24 +194,24 @@ void SessionState::ReadNotice(EPgError notice) {
     if (ImmediateNotices) TellListener([this] { DeliverNotices(); });
 }
 
-std::exception_ptr SessionState::WhyLost(std::exception_ptr failure) const {
+std::exception_ptr ProtocolState::WhyLost(std::exception_ptr failure) const {
     return lastWords_ ? std::make_exception_ptr(*lastWords_) : failure;
 }
 
-void SessionState::ReadParameterStatus(WireReader body) {
+void ProtocolState::ReadParameterStatus(WireReader body) {
     const std::string name(body.ReadCString());
     const std::string value(body.ReadCString());
     if (!EqualsNoCase(name, "application_name")) MeaningChanged();
     SetParameterStatus(name, value);
 }
 
-void SessionState::SetParameterStatus(const std::string& name, const std::string& value) {
+void ProtocolState::SetParameterStatus(const std::string& name, const std::string& value) {
     parameters_.insert_or_assign(name, value);
     net_.FollowEncoding(name, value);
     if (OnParameterStatus) TellListener([&] { OnParameterStatus(name, value); });
 }
 
-void SessionState::ReadNotification(WireReader body) {
+void ProtocolState::ReadNotification(WireReader body) {
     const auto processId = body.ReadInt32();
     const auto channel = net_.Decode(body.ReadCString());
     const auto payload = net_.Decode(body.ReadCString());
@@ -219,7 +219,7 @@ void SessionState::ReadNotification(WireReader body) {
 }
 
 // In the middle of an answer, which must be read to its end whatever the listener raises.
-template <class Call> void SessionState::TellListener(Call&& call) {
+template <class Call> void ProtocolState::TellListener(Call&& call) {
     try {
         call();
     } catch (...) {
@@ -227,7 +227,7 @@ template <class Call> void SessionState::TellListener(Call&& call) {
     }
 }
 
-void SessionState::DeliverNotices() {
+void ProtocolState::DeliverNotices() {
     const auto notices = std::exchange(notices_, {});
     if (!notices.empty() && OnNotice) OnNotice(notices);
 }
