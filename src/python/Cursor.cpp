@@ -165,8 +165,7 @@ namespace {
 
 CursorObject& Of(PyObject* self) { return *reinterpret_cast<CursorObject*>(self); }
 
-constexpr const char* stateNames[] = {"NEW",      "PREPARED", "PARAMETERS SET", "EXECUTED",
-                                      "FETCHING", "FETCHED",  "CLOSING",        "CLOSED"};
+constexpr const char* stateNames[] = {"NEW", "PREPARED", "EXECUTED", "FETCHING", "FETCHED", "CLOSED"};
 
 // Takes what belongs to an open cursor from it.
 std::shared_ptr<TPythonPostgreSQLCursor> Detach(CursorObject& cursor) {

@@ -1,4 +1,5 @@
 import collections
+import contextlib
 import datetime
 import gc
 import inspect
@@ -467,6 +468,7 @@ class ParameterTypeTest(DatabaseTest):
     def test_values_mean_what_they_do_in_the_text(self):
         constants = [(5, "5"), (-1, "-1"), (2 ** 40, str(2 ** 40)), (2.5, "2.5::float8"), (True, "true"), (False, "false"),
                      (b"\\x41\\", r"'\x5c7834315c'::bytea"), (datetime.date(2024, 2, 3), "date '2024-02-03'"),
+                     (datetime.datetime(2024, 2, 3), "timestamp '2024-02-03'"),
                      (datetime.datetime(2024, 2, 3, 4, 5, tzinfo=datetime.timezone.utc), "timestamptz '2024-02-03 04:05+00'"),
                      (None, "NULL")]
         places = ["SELECT {}", "SELECT {}, {} UNION SELECT {}, {}", "SELECT greatest({}, {})", "SELECT CASE a WHEN 1 THEN {} ELSE {} END FROM kinds",
@@ -509,6 +511,27 @@ class ParameterTypeTest(DatabaseTest):
                         with self.subTest(place, value=value, autocommit=autocommit, run=number):
                             self.assertEqual(run(connection, place.replace("{}", ":v"), (value,)), expected)
 
+    def test_known_texts_are_about_the_tables_of_now(self):
+        """What the session knows of a text must neither refuse a value nor cost the transaction when its names mean others."""
+        for name, columns in ("small", "id int, n smallint"), ("wordy", "id bigint, n text"):
+            psql("DROP SCHEMA IF EXISTS {0} CASCADE; CREATE SCHEMA {0}; CREATE TABLE {0}.named ({1});"
+                 "INSERT INTO {0}.named VALUES (1, 5)".format(name, columns))
+        undone = ["BEGIN", "DROP TABLE small.named", "CREATE TABLE small.named AS TABLE wordy.named", "SAVEPOINT here",
+                  "ROLLBACK TO here", ("x", 1), "ROLLBACK"]
+        orders = [[(5, 1)] * 3 + ["SET search_path = wordy", ("x", 1), (5, 1)], undone + [(6, 2 ** 40), (5, 1)]]
+        for autocommit in True, False:
+            for events in orders:
+                connection = self.connect(Autocommit=autocommit, Schema="small")
+                with self.subTest(events, autocommit=autocommit), contextlib.closing(connection):
+                    cursor = connection.cursor()
+                    cursor.execute("SELECT 1")
+                    for event in events:
+                        if isinstance(event, str):
+                            cursor.execute(event)
+                        else:
+                            found = cursor.execute("SELECT id FROM named WHERE n = :n AND id = :id", event).fetchall()
+                            self.assertEqual(found, [(1,)] if event == (5, 1) else [])
+
     def test_values_of_a_batch_mean_what_they_do_alone(self):
         create_table("told", "number int, kind text")
         for kind in "int", "float8", "text":
@@ -534,6 +557,7 @@ class ParameterTypeTest(DatabaseTest):
             for expression, value, expected in cases:
                 with self.subTest(expression, value=value):
                     self.assertEqual(self.fetch("SELECT %s FROM typed" % expression, (value,)), expected)
+        self.assertEqual(self.fetch("SELECT :b::int FROM to_json(:a)", (2.5, 1)), 2)  # of a text that needs a declared type
         self.cursor.executemany("UPDATE typed SET n = 100 / :x WHERE n > :y", [(8, 0), (5.0, 0), (8.0, 19), (2, 2 ** 40)])
         self.assertEqual(self.fetch("SELECT n FROM typed"), 12)  # 100 / 8, 100 / 5.0, 100 / 8.0 rounded to an even number
 
@@ -629,6 +653,7 @@ class ParameterTypeTest(DatabaseTest):
                 (lambda: self.cursor.executemany(insert, [(1,), (2.0,), (2.5,)]),
                  'Parameter "amount" in row 3: "2.5" is an invalid integer. ' + advice),
                 (lambda: self.cursor.execute(insert, (float("nan"),)), 'Parameter "amount": "NaN" is an invalid integer'),
+                (lambda: self.cursor.execute("SELECT to_json(:a), :b::int", (1, "x")), 'invalid input syntax for type integer: "x"'),
                 (lambda: self.cursor.execute(insert, (2 ** 63,)),
                  "cannot create value from the int object: it does not fit into 64 bits. Pass its text")]:
             with self.assertRaises(postgresql.Error) as raised:

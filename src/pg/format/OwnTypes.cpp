@@ -54,10 +54,6 @@ bool IsSame(std::uint32_t own, std::uint32_t inferred, const Variant& value) {
     if (inferred == oidOid && value.IsWhole()) return std::in_range<std::uint32_t>(value.ToInt64());
     if (own == oidFloat8 && std::isinf(value.ToDouble())) return inferred == oidFloat4;  // not every server has it as a numeric
     if (own == oidFloat8 && inferred == oidFloat4) return !(std::fabs(value.ToDouble()) > std::numeric_limits<float>::max());
-    if (inferred == oidDate && own != oidDate) {
-        const auto moment = FindMoment(value, inferred);
-        return moment && moment->HasDate && (moment->Ticks == 0 || moment->IsInfinite());
-    }
     const auto isKin = [&](const Kinship& kin) { return kin.Own == own && kin.Inferred == inferred; };
     return own == inferred || std::ranges::any_of(Kin, isKin);
 }

@@ -130,22 +130,19 @@ void ProtocolState::SetTransactionStatus(char status) {
     if (status != 'I') return;
     ++transactions_;
     DecideFate(false);  // unless it was committed
-    TransactionEnded();
+    // What is undone now, or seen by others, counts once more.
+    changes_ += std::exchange(hasOpenChanges_, false);
 }
-
-// Rolled back or seen by others: what it changed counts once more.
-void ProtocolState::TransactionEnded() { changes_ += std::exchange(hasOpenChanges_, false); }
 
 void ProtocolState::CommandDone(const CommandTag& tag, bool hasFields) {
     constexpr std::string_view harmless[] = {"SELECT", "INSERT",   "UPDATE", "DELETE", "MERGE",     "COPY",    "FETCH",
                                              "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
                                              "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
     if (tag.CommandName == "COMMIT") DecideFate(true);
-    if (tag.CommandName == "ROLLBACK") {  // of all or a part
-        if (fate_) ++fate_->Undone;
-        return TransactionEnded();
-    }
-    if (tag.CommandName == "SET" && std::exchange(IsNextSetHarmless, false)) return;
+    const bool isRollback = tag.CommandName == "ROLLBACK";  // of all or a part
+    if (isRollback && fate_) ++fate_->Undone;
+    if ((isRollback || tag.CommandName == "SET") && std::exchange(IsNextHarmless, false)) return;
+    if (isRollback) return void(changes_ += hasOpenChanges_);
     const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
     if (createsTable || std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();
 }

@@ -93,7 +93,7 @@ public:
         ++changes_;
         hasOpenChanges_ = true;
     }
-    bool IsNextSetHarmless = false;  // the next SET changes no meaning, as its sender knows
+    bool IsNextHarmless = false;  // the next SET or ROLLBACK changes no meaning, as its sender knows
 
     const CancelWatch* Watch = nullptr;  // of the statement that runs
     bool IsCancelled() const;            // somebody wants it to end
@@ -149,7 +149,6 @@ protected:
     std::shared_ptr<LentSession> lent_;
 
 private:
-    void TransactionEnded();
     void DecideFate(bool isCommitted);
     void CloseLater(std::string name);
     void ReadNotice(EPgError notice);

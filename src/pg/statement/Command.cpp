@@ -336,7 +336,7 @@ void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
     PgRequest request(connection_.GetProtocol(), result);
     connection_.GetInternalTransaction().AddBegin(request);
     request.Query(sql);
-    connection_.GetProtocol().IsNextSetHarmless = parsed_->SetsNoMeaning;
+    connection_.GetProtocol().IsNextHarmless = parsed_->SetsNoMeaning;
     request.Run();
     result.Finish();
 }

@@ -106,13 +106,18 @@ void StatementRun::Remember(KnownStatement& plain, TakenTypes taken) const {
 std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
     if (!options_.Portal.empty()) return std::nullopt;
     auto& statements = connection_.GetKnownStatements();
+    // The names of the text may mean other tables and functions by now.
+    const auto mayMeanOthers = [&](const auto& known) { return known && known->Changes != changes_; };
     Attempt attempt{.Plain = statements.Find(sql_.Text)};
-    // The names of the text may mean other tables by now.
-    const bool isOutdated = attempt.Plain && attempt.Plain->Changes != changes_ && types_.DependOnColumns(options_.Item, End());
-    if (!attempt.Plain || isOutdated) {
+    if (mayMeanOthers(attempt.Plain)) {
+        attempt.Plain->Taken.clear();
+        if (types_.DependOnColumns(options_.Item, End())) attempt.Plain = nullptr;
+    }
+    attempt.IsNew = !attempt.Plain;
+    const bool isPlainNew = attempt.IsNew;
+    if (isPlainNew) {
         connection_.NoteText(sql_.Text);
         if (options_.Items > 1 || !types_.CanRunNewAtOnce()) return std::nullopt;
-        attempt.IsNew = true;
         attempt.Plain = std::make_shared<KnownStatement>(types_.GetUnknown({}));
     }
     attempt.Known = attempt.Plain;
@@ -120,17 +125,25 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
         if (!KnowsTypesOfBatch(*attempt.Plain)) return std::nullopt;
     } else if (auto types = GetOwnTypes(*attempt.Plain, options_.Item); !types.empty()) {
         types = attempt.Plain->FindTaken(types).value_or(types);
-        if (!types.empty() && !attempt.IsNew) attempt.Known = statements.Find(KeyOf(sql_.Text, types));
-        attempt.IsNew |= !attempt.Known && types_.CanRunNewAtOnce();
-        if (!types.empty() && attempt.IsNew) attempt.Known = std::make_shared<KnownStatement>(types_.GetUnknown(types));
+        if (!types.empty()) {
+            attempt.Known = statements.Find(KeyOf(sql_.Text, types));
+            attempt.IsNew = !attempt.Known || mayMeanOthers(attempt.Known);
+            if (attempt.IsNew && !types_.CanRunNewAtOnce()) return std::nullopt;
+            if (attempt.IsNew) attempt.Known = std::make_shared<KnownStatement>(types_.GetUnknown(types));
+            // What the server chooses by itself tells which types need be declared, and may be something else by now. Most
+            // texts never run again, so that waits for the second run.
+            const auto isSure = [](auto type) { return type == 0 || IsAlwaysItself(type); };
+            attempt.AsksPlain = isPlainNew ? !attempt.IsNew : !attempt.Plain->IsRefused && !std::ranges::all_of(types, isSure);
+            attempt.MayRefuseText = attempt.IsNew || isPlainNew;
+        }
     }
-    if (!attempt.Known || attempt.Known->IsRefused) return std::nullopt;
+    if (attempt.Known->IsRefused) return std::nullopt;
     if (!types_.CanRunAtOnce(*attempt.Known, options_.Item, options_.Items)) return std::nullopt;
 
     auto& protocol = connection_.GetProtocol();
     // Beside a number, the server may take a text for one as well.
-    attempt.MayBeRefused = attempt.IsNew ? attempt.Declares() || types_.MayBeRefused(options_.Item)
-                                         : attempt.Declares() && !types_.HasSameOthers(*attempt.Plain, *attempt.Known);
+    attempt.MayBeRefused = attempt.MayRefuseText || (attempt.IsNew && types_.MayBeRefused(options_.Item)) ||
+                           (attempt.Declares() && !types_.HasSameOthers(*attempt.Plain, *attempt.Known));
     attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
     if (attempt.Known->CanHavePlan && options_.Items == 1 && !options_.AllAsText) {
         attempt.Plan = statements.Plans.Choose(attempt.Known->Plan, sql_.Text.size(),
@@ -177,18 +190,11 @@ bool StatementRun::InOneTrip() {
         const auto code = CodeOf(failure);
         if (attempt->Plan.IsParsed && code == NoSuchStatement) protocol.SessionIsLent();  // the plan is in another one
         const bool areRounded = provesFloats && request->RefusedPrelude();
-        const bool isTextRefused = !areRounded && attempt->IsNew && attempt->Declares() && !request->RefusedValues();
-        const bool isGuess = areRounded || isTextRefused || (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew);
-        isTextWrong_ = isTextRefused && !IsAboutTypes(code);
-        // One that is wrong in itself goes once more, outside of the trial. That ends the transaction, and frees its locks.
-        const bool goesAgain = isGuess && MayBeOurFault(code) && (!isTextWrong_ || attempt->IsTrial);
-        if (!goesAgain || !UndoAttempt(protocol, status, attempt->IsTrial || areRounded)) {
+        if (!areRounded && !IsGuess(*attempt, *request, code)) RaiseRefusal(failure, sql_, params_, options_.Item);
+        if (!UndoAttempt(protocol, status, attempt->IsTrial || areRounded)) {
             RaiseRefusal(failure, sql_, params_, options_.Item);
         }
-        if (!attempt->IsNew) Forget(*attempt->Known);
-        if (areRounded) connection_.FoundRoundedFloats();
-        if (isTextRefused && !isTextWrong_) LearnFromRefusal(*attempt);
-        if (attempt->Declares() && request->RefusedValues()) mayDeclare_ = false;
+        areRounded ? connection_.FoundRoundedFloats() : LearnFromRefusal(*attempt, *request);
         result_.Restart();
         return false;
     }
@@ -227,17 +233,43 @@ void StatementRun::LearnFrom(const Attempt& attempt) const {
     if (plain) Remember(*plain, {declared, declared});
 }
 
-// The text came by itself first, unless the server refuses that.
-void StatementRun::LearnFromRefusal(const Attempt& attempt) {
-    hasLearned_ = true;
-    const auto& descriptions = result_.Descriptions;
-    const auto& refused = attempt.Known->DeclaredTypes;
-    if (descriptions.empty() && !attempt.Plain->IsRefused) return void(RememberRefused());
-    auto plain = descriptions.empty() ? *attempt.Plain : Remember(descriptions.front(), {}, {});
+// Whether the statement may run in another way than this one, which the server has refused.
+bool StatementRun::IsGuess(const Attempt& attempt, const PgRequest& request, std::string_view code) {
+    if (!MayBeOurFault(code)) return false;
+    if (request.RefusedValues() || !attempt.MayRefuseText) {
+        return attempt.MayBeRefused ? request.RefusedValues() : !attempt.IsNew;
+    }
+    // One that is wrong in itself goes once more, outside of the trial. That ends the transaction, and frees its locks.
+    isTextWrong_ = !IsAboutTypes(code);
+    return !isTextWrong_ || attempt.IsTrial;
+}
+
+void StatementRun::LearnFromRefusal(const Attempt& attempt, const PgRequest& request) {
+    if (!attempt.IsNew) Forget(*attempt.Known);
+    if (request.RefusedValues()) {
+        areValuesRefused_ = attempt.Declares();
+    } else if (attempt.MayRefuseText && !isTextWrong_) {
+        const auto& descriptions = result_.Descriptions;
+        refused_ = attempt.Known->DeclaredTypes;
+        hasLearned_ = attempt.AsksPlain || attempt.Plain->IsRefused;
+        if (!descriptions.empty()) {
+            auto plain = Remember(descriptions.front(), {}, {});
+            NoteRefused(plain);
+        } else if (attempt.AsksPlain) {
+            RememberRefused();
+        } else if (attempt.Plain->IsRefused) {
+            NoteRefused(*attempt.Plain);
+        }
+    }
+}
+
+// When only one of the types was needed, that is the one which the text does not take.
+void StatementRun::NoteRefused(KnownStatement& plain) const {
     const auto wanted = GetOwnTypes(plain, options_.Item);
-    // One type alone was the reason.
     int count = 0;
-    for (std::size_t i = 0; i < wanted.size(); ++i) count += wanted[i] == 0 ? 0 : wanted[i] == refused[i] ? 1 : 2;
+    for (std::size_t i = 0; i < wanted.size(); ++i) {
+        if (refused_[i] != plain.WireTypes[i]) count += wanted[i] == refused_[i] ? wanted[i] != 0 : 2;
+    }
     if (count == 1) Remember(plain, {wanted, {}});
 }
 
@@ -247,8 +279,7 @@ void StatementRun::LearnFromRefusal(const Attempt& attempt) {
 void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const {
     const auto& known = *attempt.Known;
     if (connection_.GetProtocol().GetLent()) request.NeedsServer = attempt.IsNew || HasUserTypes(known);
-    const bool isTextTried = attempt.IsTrial && attempt.IsNew && attempt.Declares();
-    if (isTextTried) request.Prelude(BeginTrial);
+    if (attempt.IsTrial && attempt.MayRefuseText) request.Prelude(BeginTrial);
     const auto portal = attempt.IsTrial ? connection_.GetProtocol().NewName() : std::string();
     const auto name = attempt.IsTrial ? portal : attempt.Plan.Name;
     if (attempt.Plan.IsParsed) {
@@ -257,16 +288,13 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
         Bind(request, portal, name, known, FormatsOf(known.Columns));
     } else {
         const auto formats = GetResultFormats(known);
-        // What the server would choose by itself tells which types need be declared, and may be something else by now.
-        const bool isTold = attempt.IsNew || !std::ranges::all_of(known.DeclaredTypes,
-                                                                  [](auto type) { return type == 0 || IsAlwaysItself(type); });
-        if (attempt.Declares() && !attempt.Plain->IsRefused && isTold) {
+        if (attempt.AsksPlain) {
             request.Parse("", sql_.Text);
             request.DescribeStatement("", formats);
         }
         request.Parse(name, sql_.Text, known.DeclaredTypes);
         request.DescribeStatement(name, formats);
-        if (attempt.IsTrial && !isTextTried) request.Prelude(BeginTrial);
+        if (attempt.IsTrial && !attempt.MayRefuseText) request.Prelude(BeginTrial);
         Bind(request, portal, name, known, formats);
     }
     if (request.TakesOnlyTexts()) request.DescribePortal(portal);  // such a server knows the columns only when the statement runs
@@ -292,6 +320,8 @@ void StatementRun::RunDescribed(const std::string& text, const Types& declaredTy
     try {
         describer.emplace(connection_, sql_, text, types_, options_, result_);
         known = DescribePlain(*describer, declaredTypes);
+        if (!refused_.empty()) NoteRefused(known);
+        if (areValuesRefused_ && !known.IsRefused) mayDeclare_ = false;
         for (int item = options_.Item; item < End(); item = FindOtherTypes(known, item)) {
             const auto ownTypes = GetOwnTypes(known, item);
             if (options_.Items == 1) {

@@ -52,7 +52,9 @@ private:
         std::shared_ptr<KnownStatement> Plain;  // what is known of the text
         std::shared_ptr<KnownStatement> Known;  // the same, or what is known of the text with the types declared for these values
         bool IsNew = false;                     // it has no description yet
-        bool MayBeRefused = false;              // a value may not suit its type, or the text a declared one
+        bool AsksPlain = false;                 // the text goes by itself, too, for what the server would infer
+        bool MayRefuseText = false;             // because of types
+        bool MayBeRefused = false;              // that, or a value may not suit its type
         bool IsTrial = false;                   // so a savepoint protects the open transaction
         ServerPlans::Use Plan;
 
@@ -63,7 +65,9 @@ private:
     bool AddFloatProof(PgRequest& request, const Attempt& attempt) const;
     void AddAttempt(PgRequest& request, const Attempt& attempt) const;
     void LearnFrom(const Attempt& attempt) const;
-    void LearnFromRefusal(const Attempt& attempt);
+    bool IsGuess(const Attempt& attempt, const PgRequest& request, std::string_view code);
+    void LearnFromRefusal(const Attempt& attempt, const PgRequest& request);
+    void NoteRefused(KnownStatement& plain) const;
 
     KnownStatement Remember(const StatementDescription& description, const Types& declaredTypes, const StatementPlan& plan) const;
     KnownStatement RememberRefused() const;
@@ -102,12 +106,14 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     const StatementTypes types_;
-    const std::uint64_t changes_;  // of the session, before this run
-    const std::string* text_;      // the statement's, or the one that runs in its place
-    bool mayDeclare_ = true;       // what the values are
-    bool isTextWrong_ = false;     // whatever types are declared
-    bool hasLearned_ = false;      // from a refusal, what the next attempt needs
-    bool asLists_ = false;         // the rows of a batch
-    bool isDescribed_ = false;     // by the server, in this very run
-    bool mayHaveMoved_ = false;    // to another server, since then
+    const std::uint64_t changes_;    // of the session, before this run
+    const std::string* text_;        // the statement's, or the one that runs in its place
+    Types refused_;                  // by the text, all together
+    bool areValuesRefused_ = false;  // beside such types: without them they may do
+    bool mayDeclare_ = true;         // what the values are
+    bool isTextWrong_ = false;       // whatever types are declared
+    bool hasLearned_ = false;        // from a refusal, what the next attempt needs
+    bool asLists_ = false;           // the rows of a batch
+    bool isDescribed_ = false;       // by the server, in this very run
+    bool mayHaveMoved_ = false;      // to another server, since then
 };

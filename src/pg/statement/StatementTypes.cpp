@@ -31,15 +31,18 @@ bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelec
 
 std::uint32_t GetOwnType(MarkerPlace place, std::uint32_t inferredType, const Variant& value) {
     const auto* number = value.Get<std::int64_t>();
-    const bool isNarrow =
-        inferredType == oidInt2 || inferredType == oidInt4 || inferredType == oidInt8 || inferredType == oidDate;
+    const auto isNarrow = [&] {
+        constexpr std::uint32_t types[] = {oidInt2, oidInt4, oidInt8, oidDate};
+        return std::ranges::find(types, inferredType) != std::end(types) ||
+               (inferredType == oidUnknown && IsNumberType(GetConstantType(value)));
+    };
     switch (place) {
         case MarkerPlace::Column:
             // For a type that nobody knows yet, -1 leaves as a text, and would be another oid. As an int8 it is refused there.
             return inferredType == 0 && number && *number < 0 ? std::uint32_t{oidInt8} : 0;
         case MarkerPlace::Cast:
             // The program has named the type. Still it wants 2.5 to be rounded, not refused.
-            return !number && isNarrow ? GetOwnType(inferredType, value) : 0;
+            return !number && isNarrow() ? GetOwnType(inferredType, value) : 0;
         default:
             return GetOwnType(inferredType, value);
     }
