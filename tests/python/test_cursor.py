@@ -560,6 +560,10 @@ class ParameterTypeTest(DatabaseTest):
         self.assertEqual(self.fetch("SELECT :b::int FROM to_json(:a)", (2.5, 1)), 2)  # of a text that needs a declared type
         self.cursor.executemany("UPDATE typed SET n = 100 / :x WHERE n > :y", [(8, 0), (5.0, 0), (8.0, 19), (2, 2 ** 40)])
         self.assertEqual(self.fetch("SELECT n FROM typed"), 12)  # 100 / 8, 100 / 5.0, 100 / 8.0 rounded to an even number
+        self.connection.autocommit = False
+        self.cursor.execute("CREATE TEMP TABLE noted (small smallint, note jsonb)")
+        for value in (-5, None):  # the server may refuse a number for the column, but not the other one
+            self.cursor.execute("UPDATE noted SET note = :value WHERE small < :least", (value, 40000))
 
     def test_a_new_text_takes_what_a_known_one_does(self):
         """Its values leave before anybody knows the types of their parameters. In an open transaction that must cost nothing."""
