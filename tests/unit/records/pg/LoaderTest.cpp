@@ -380,7 +380,7 @@ TEST(CopyInTest, ErrorComesInParts) {
     };
     const auto send = [](const std::string& hex) { return "send:" + hex; };
     using namespace std::string_literals;
-    Peer peer({"recv:25", send(message('R', "\0\0\0\0"s) + message('Z', "I")), "recv:10",
+    Peer peer({"recv:46", send(message('R', "\0\0\0\0"s) + message('Z', "I")), "recv:10",
                send(message('G', "\0\0\0"s) + message('E', "SERROR\0Mno\0\0"s)), "recv:65541", "sleep:0.1",
                send(message('Z', "I")), "recv:11", send(message('C', "BEGIN\0"s) + message('Z', "T"))});
     const auto reading = std::async(std::launch::async, [&] {  // what the peer prints, which would block it
