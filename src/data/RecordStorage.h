@@ -38,7 +38,7 @@ struct Cell {
     bool IsShared : 1;     // owns a share of the object, or of the text: RecordStorage copies and releases such cells
     bool IsChanged : 1;    // the program has put the value, or null
     bool IsDecrypted : 1;  // the server holds the value encrypted, or will
-    bool IsMade : 1;       // by the server, while it took a change that the program has made
+    bool IsMade : 1;       // by the server, for a new record that was stored without a value for it
     bool IsUnknown : 1;    // the server may have made another value, and has not told
     // Of a time that is shown in another zone than its own: that one, in minutes, where UtcZone is UTC. Otherwise 0.
     std::uint16_t OwnZone : 11;

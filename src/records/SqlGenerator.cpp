@@ -188,6 +188,7 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFiel
         if (isWritten && !Contains(inserted, **column)) {
             records_.ReplaceValue(*field, record, [](Cell&, const Cell&) {});
             cell.SetNull();
+            cell.IsMade = true;
         }
         cell.IsUnknown = isWritten && (table_.ChangesInserts || IsMade(**column, inserted));
     }

@@ -19,7 +19,7 @@
 //         const auto* made = answer.GetNextRecord();                           // what the server says of the record
 //         for (int i = 0; made && i < answer.Fields().Count(); ++i) {
 //             const auto& field = answer.Fields()[i];
-//             const auto value = answer.GetFieldAsVariant(field, *made);
+//             const auto value = answer.GetFieldAsParam(field, *made);  // exactly
 //             records.PutFieldAsVariant(records.Fields().FieldByName(field.Name), update.NewRecord, value);
 //         }
 //         return TUpdateRecAction::urApplied;

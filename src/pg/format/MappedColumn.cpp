@@ -662,7 +662,7 @@ Variant MappedColumn::WriteText(const Cell& shown) {
     auto text = TextOf(shown, shown_);
     if (HoldsBits(*column_) && shown_.DataType == dtBoolean) text = shown.Integer != 0 ? "1" : "0";
     const auto length = static_cast<std::size_t>(DecodeTypeModifier(column_->TypeOID, column_->TypeModifier).Length);
-    const auto fits = [&] { return length == 0 || CountCharacters(text) <= length; };
+    const auto fits = [&] { return length == 0 || IsNumberType(column_->TypeOID) || CountCharacters(text) <= length; };
     if (shown_.DataType == dtGuid && text.starts_with('{') && !fits()) text = text.substr(1, text.size() - 2);  // without braces
     if (fits()) return text;
     if (!IgnoresAll()) Fail(IsText(shown_.DataType) ? csStringTruncated : csValueOverflow, text);

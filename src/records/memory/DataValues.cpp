@@ -230,7 +230,8 @@ void TData::ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<vo
         if (cell.Kind == CellKind::None) cell.Kind = CellKind::Inline;  // null, but given and not missing
         cell.IsChanged = true;
         cell.IsDecrypted = field.Encryption != nullptr;
-        cell.IsMade = cell.IsUnknown = false;
+        cell.IsMade = old.IsMade;
+        cell.IsUnknown = false;
         GetInterpreter().FieldChanged(field, record);
         for (const auto* row = field.ParentField; row; row = row->ParentField) record.Cells()[row->FieldNo - 1].IsChanged = true;
     } catch (...) {

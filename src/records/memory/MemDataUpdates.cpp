@@ -11,15 +11,16 @@ using enum TItemStatus;
 using enum TUpdateRecAction;
 using enum TUpdateRecKind;
 
-// A changed record has a rollback, which says what its source has. The rollback of that one, if there is any, says what the
-// source has after a rollback. Where the source has no such record, the rollback has the status isDeleted.
+// A changed record has a rollback, which says what its source has. When that is no longer what the source would have after a
+// rollback, two more stand behind it: the record as the program has given it, and the one for after a rollback. Where the source
+// has no such record, its rollback has the status isDeleted.
 
 namespace {
 
 bool IsInSource(const Item& item) { return !item.Rollback || item.Rollback->Status != isDeleted; }
 
 bool IsNowhereElse(const Item& item) {
-    return !IsInSource(item) && (!item.Rollback->Rollback || item.Rollback->Rollback->Status == isDeleted);
+    return !IsInSource(item) && (!item.Rollback->Rollback || item.Rollback->Rollback->Rollback->Status == isDeleted);
 }
 
 // Deleted here before its source has got it.
@@ -41,23 +42,36 @@ void DropRollback(RecordStorage& records, Item& item) {
     if (auto* rollback = std::exchange(item.Rollback, nullptr)) records.FreeItem(*rollback);
 }
 
-// The source has `applied` now.
-void SetSource(RecordStorage& records, Item& item, const Item& applied, bool isDeletion) {
-    Item* source = CopyOf(records, applied);
-    source->Place = item.Rollback->Place;
+// What nobody has changed since the source had it as `source` becomes again what was given for that. False when it was the same.
+bool TakeGivenValues(RecordStorage& records, const Item& source, const Item& given, Item& to) {
+    bool isOther = false;
+    for (int i = 0; i < records.Fields.Count(); ++i) {
+        auto& cell = to.Cells()[i];
+        if (!IsSame(cell, source.Cells()[i])) continue;
+        isOther |= !IsSame(cell, given.Cells()[i]);
+        records.CopyValue(given.Cells()[i], cell);
+    }
+    return isOther;
+}
+
+// The source has made `applied` of what was given.
+void SetSource(RecordStorage& records, Item& item, const Item& given, const Item& applied, bool isDeletion) {
+    Item *source = CopyOf(records, applied), *kept = CopyOf(records, given), *former = item.Rollback;
+    source->Place = former->Place;
     if (isDeletion) source->Status = isDeleted;
-    if (auto* committed = std::exchange(item.Rollback->Rollback, nullptr)) {
-        DropRollback(records, item);
-        source->Rollback = committed;
-    } else {
-        source->Rollback = item.Rollback;
+    source->Rollback = kept;
+    kept->Rollback = former;
+    if (former->Rollback) {
+        TakeGivenValues(records, *former, *former->Rollback, *kept);
+        kept->Rollback = std::exchange(former->Rollback->Rollback, nullptr);
+        records.FreeItem(*former);
     }
     item.Rollback = source;
 }
 
-void SetResult(RecordStorage& records, Item& item, TUpdateRecAction result) {
+void SetResult(RecordStorage& records, Item& item, const Item& given, TUpdateRecAction result) {
     SharedOf(records).SetResult(item, result);
-    if (result == urApplied) SetSource(records, item, item, item.Status == isDeleted);
+    if (result == urApplied) SetSource(records, item, given, item, item.Status == isDeleted);
 }
 
 // Each may close the others.
@@ -81,21 +95,14 @@ bool TakeNewValues(RecordStorage& records, const Item& given, const Item& change
 }
 
 // Calls a function that writes a change. What it puts into the record comes from the source: nobody has typed it.
-template <class Call>
-void CallWriter(TUpdateRecKind kind, bool mayBeUndone, const Item& given, RecBuf& record, const Call& call) {
+template <class Call> void CallWriter(TUpdateRecKind kind, const Item& given, RecBuf& record, const Call& call) {
     const int count = record.Records().Fields.Count();
     // The source may make a new record other than the one that it was copied from.
     for (int i = 0; i < count && kind == ukInsert; ++i) {
         record.Cells()[i].IsUnknown = !given.Cells()[i].IsNull && !given.Cells()[i].IsChanged;
     }
     call();
-    for (int i = 0; i < count; ++i) {
-        const auto& before = given.Cells()[i];
-        auto& cell = record.Cells()[i];
-        const bool isMade = before.IsMade || !IsSame(before, cell);
-        cell.IsChanged = before.IsChanged;
-        cell.IsMade = isMade && !before.IsChanged && (kind == ukInsert || mayBeUndone);  // and is made anew another time
-    }
+    for (int i = 0; i < count; ++i) record.Cells()[i].IsChanged = given.Cells()[i].IsChanged;
 }
 
 // The source has the record as it is.
@@ -108,9 +115,8 @@ void Store(RecordStorage& records, const Item& changed, Item& item, bool isToWai
     for (int i = 0; i < records.Fields.Count(); ++i) {
         const auto& from = changed.Cells()[i];
         auto& to = item.Cells()[i];
-        const bool isMade = to.IsMade && IsSame(to, from), isChanged = isToWait ? from.IsChanged : to.IsChanged;
+        const bool isChanged = isToWait ? from.IsChanged : to.IsChanged;
         records.CopyValue(from, to);
-        to.IsMade = isMade;
         to.IsChanged = isChanged;
     }
 }
@@ -218,7 +224,7 @@ bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* ite
     const auto write = writer.OnChangeRecord;
     if (cachedUpdates_ || !write) return false;
     const RecBuf given(storage_, record);
-    CallWriter(kind, false, given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
+    CallWriter(kind, given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
     return true;
 }
 
@@ -467,7 +473,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         auto next = shared.Waiting.lower_bound(first);
         while (result != urSuspended && next != shared.Waiting.end() && next->first < number) {
             auto& other = *(next++)->second;
-            if (other.UpdateResult == urSuspended) SetResult(*records, other, result);
+            if (other.UpdateResult == urSuspended) SetResult(*records, other, other, result);
         }
     };
 
@@ -482,7 +488,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         if (const auto apply = writer.OnApplyRecord) {
             const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
             const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
-            CallWriter(kind, true, given, newRecord, [&] { CallAt(writer, &item, run); });
+            CallWriter(kind, given, newRecord, [&] { CallAt(writer, &item, run); });
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {
@@ -502,10 +508,10 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
     setOtherResults();
     if (!isThere()) return result;
     if (item.UpdateResult == urSuspended) {
-        SetResult(*records, item, result);
+        SetResult(*records, item, given, result);
     } else if (result == urApplied) {
         // Changed in the meantime: what was applied is what the source has, and the record waits again.
-        SetSource(*records, item, newRecord, kind == ukDelete);
+        SetSource(*records, item, given, newRecord, kind == ukDelete);
         shared.SetResult(item, urNone);
         if (item.Status != isDeleted) {
             item.Status = IsInSource(item) ? isUpdated : isAppended;
@@ -574,22 +580,6 @@ void TMemData::Revert(const SharedRecords::Changes& changes) {
     for (std::size_t i = 0; i < items.size() && OnRevertRecord; ++i) OnRevertRecord();
 }
 
-namespace {
-
-// What the source has made of a change, it makes anew. False when there is nothing.
-bool ForgetMadeValues(RecordStorage& records, Item& item) {
-    bool isFound = false;
-    for (int i = 0; i < records.Fields.Count(); ++i) {
-        auto& cell = item.Cells()[i];
-        if (!cell.IsMade || cell.IsChanged) continue;
-        records.CopyValue(item.Rollback->Cells()[i], cell);
-        isFound = true;
-    }
-    return isFound;
-}
-
-}  // namespace
-
 void TMemData::RestoreUpdates() {
     if (!Shared().HasChanges()) return;
     FetchFollowers();
@@ -601,13 +591,17 @@ void TMemData::RestoreUpdates() {
     std::vector<std::pair<Item*, std::uint16_t>> remade;  // with their lives
     for (const auto& [number, item] : shared.Waiting) {
         item->UpdateResult = urNone;
-        if (auto* committed = std::exchange(item->Rollback->Rollback, nullptr)) {
+        bool isOther = false;
+        if (auto* given = item->Rollback->Rollback) {
+            // The source makes anew what it has made of that.
+            isOther = item->Status != isDeleted && TakeGivenValues(records, *item->Rollback, *given, *item);
+            auto* committed = std::exchange(given->Rollback, nullptr);
             DropRollback(records, *item);
             item->Rollback = committed;
         }
         if (item->Status != isDeleted) {
             item->Status = IsInSource(*item) ? isUpdated : isAppended;
-            if (ForgetMadeValues(records, *item)) remade.emplace_back(item, item->Life);
+            if (isOther) remade.emplace_back(item, item->Life);
         } else if (IsInSource(*item)) {
             records.CopyRecord(*item->Rollback, *item);
         } else {

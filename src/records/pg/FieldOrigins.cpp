@@ -219,8 +219,8 @@ std::string EqualsOf(const std::string& schema) { return "OPERATOR(" + schema + 
 TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
     const auto type = types.GetWireType(field.TypeOID);
     const auto family = FamilyOf(field.DataType);
-    // Of these something is not shown: the zone of a time, milliseconds, the reference system of a geometry.
-    if (type == oidTimeTZ || field.DataType == dtDateTime || family == PgFamily::Geometry) return {TFieldComparison::No};
+    // Of these something is not shown: milliseconds, the reference system of a geometry.
+    if (field.DataType == dtDateTime || family == PgFamily::Geometry) return {TFieldComparison::No};
     const auto* known = FindBuiltInType(field.TypeOID);
     const bool isShape = (type >= oidPoint && type <= oidLine) || type == oidCircle;
     const bool hasOrder = known && !isShape && type != oidJson && type != oidXml && type != oidRefCursor;

@@ -1,3 +1,5 @@
+#include <tuple>
+
 #include "data/convert/ConvertCopy.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
@@ -30,14 +32,19 @@ std::int64_t OidOf(const Cell& cell) {
     return cell.Kind == CellKind::Object ? dynamic_cast<const TPgSQLLargeObject&>(*cell.Object).GetOID() : cell.Integer;
 }
 
-// Times with a zone count in UTC.
-std::int64_t TimeOf(const Cell& cell) { return cell.Integer - static_cast<std::int32_t>(cell.Length) * std::int64_t{1'000'000}; }
+// Times with a zone count in UTC. Of two that are the same there, the one from further east comes first.
+int WestOf(const Cell& cell) {
+    return cell.OwnZone != 0 ? (Cell::UtcZone - cell.OwnZone) * 60 : -static_cast<std::int32_t>(cell.Length);
+}
+std::pair<std::int64_t, int> TimeOf(const Cell& cell) {
+    return {cell.Integer - static_cast<std::int32_t>(cell.Length) * std::int64_t{1'000'000}, WestOf(cell)};
+}
 
 // Where a time stamp comes in the order, also beyond the years that its packed fields hold.
-std::pair<int, std::int64_t> PlaceOf(const Cell& cell) {
-    if (cell.Integer >= 0) return {0, cell.Integer};
+std::tuple<int, std::int64_t, int> PlaceOf(const Cell& cell) {
+    if (cell.Integer >= 0) return {0, cell.Integer, WestOf(cell)};
     const auto ticks = UnpackFarTicks(cell.Integer);
-    return {ticks < 0 ? -1 : 1, ticks};
+    return {ticks < 0 ? -1 : 1, ticks, 0};
 }
 
 bool IsOwnType(TDataType type) { return type >= dtPgVoid || type == dtObject || FamilyOf(type) == PgFamily::Vector; }

@@ -196,7 +196,6 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
     if (!column) return false;
     const auto type = command_.GetConnection().GetTypes().GetWireType(column->TypeOID);
     if (!IsComparedExactly(type, field.ObjectType.Get())) return false;
-    if (type == oidTimeTZ) return false;  // the zone it was stored with counts, but is not shown
     const auto family = FamilyOf(field.DataType);
     return family != PgFamily::Vector && family != PgFamily::Geometry && field.DataType != dtDateTime;
 }

@@ -44,7 +44,7 @@ protected:
     void Take(TPgSQLRecordSet& records, RecBuf& record, TPgSQLRecordSet& answer) {
         const auto* row = answer.GetNextRecord();
         for (int i = 0; row && i < answer.Fields().Count(); ++i) {
-            Put(records, record, answer.Fields()[i].Name, answer.GetFieldAsVariant(answer.Fields()[i], *row));
+            Put(records, record, answer.Fields()[i].Name, answer.GetFieldAsParam(answer.Fields()[i], *row));
         }
     }
 
@@ -140,6 +140,7 @@ TEST_F(SQLGeneratorTest, FindsRecordsByKeysOfAllTypes) {
         {"jsonb", "'{\"a\": [1, null]}', '\"x\"', '1'"},
         {"date", "'2024-02-29', 'infinity', '-infinity', '0044-03-15 BC', '5874897-12-31'"},
         {"time", "'00:00', '12:34:56.789012', '24:00'"},
+        {"timetz", "'12:00+02', '10:00+00', '10:00+02:30:15', '24:00-05'"},
         {"timestamp",
          "'2024-07-01 12:34:56.789012', 'infinity', '0044-03-15 01:02 BC', '20000-01-01', '1999-12-31 23:59:59.999999'"},
         {"timestamptz", "'2024-07-01 12:34:56.789012+00', '2024-01-01 00:00+14', '-infinity'"},
@@ -573,6 +574,53 @@ TEST_F(SQLGeneratorTest, WritesOnlyWhatWasTyped) {
             records.CommitUpdates();
         };
         EXPECT_THROW(typeName(), Exception);
+    }
+}
+
+// A trigger adds the tax to each price that it gets. What has been undone and is applied once more has the same result, whether
+// the price was typed or copied.
+TEST_F(SQLGeneratorTest, SendsTheSameAgainAfterARollback) {
+    Run("CREATE TEMP TABLE goods (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, price int, note text)");
+    Run("CREATE FUNCTION pg_temp.add_tax() RETURNS trigger LANGUAGE plpgsql AS "
+        "'BEGIN NEW.price := NEW.price * 2; RETURN NEW; END'");
+    Run("CREATE TRIGGER tax BEFORE INSERT OR UPDATE ON goods FOR EACH ROW EXECUTE FUNCTION pg_temp.add_tax()");
+    for (const int undone : {0, 1, 2}) {
+        SCOPED_TRACE(undone);
+        Run("TRUNCATE goods RESTART IDENTITY; INSERT INTO goods (price) VALUES (1), (2), (3)");
+        TPgSQLRecordSet records(connection);
+        TCustomPgSQLGenerator generator(records);
+        generator.ReturnFieldValues = true;
+        records.OnApplyRecord = [&](const TRecordUpdate& update) { return Write(records, generator, update); };
+        records.GetCommand().SetSQL("SELECT * FROM goods ORDER BY id");
+        records.Open();
+        records.SetCachedUpdates(true);
+        records.SetRecordNo(1);
+        Change(records, "price", 10);
+        records.SetRecordNo(2);
+        Change(records, "note", "changed");
+        records.SetRecordNo(3);
+        auto copy = records.GetRecord(), typed = records.InitRecord();
+        records.AppendRecord(copy);
+        Put(records, typed, "price", 100);
+        records.AppendRecord(typed);
+        auto& transaction = connection.GetInternalTransaction();
+        for (int i = 0; i <= undone; ++i) {
+            transaction.StartTransaction();
+            records.ApplyUpdates();
+            EXPECT_EQ(Show(records),
+                      "1,20,-;2,8,changed;3,6,-;" + std::to_string(4 + i * 2) + ",12,-;" + std::to_string(5 + i * 2) + ",200,-;");
+            if (i == undone) break;
+            records.SetRecordNo(5);
+            Change(records, "note", "seen");  // of a record that the server has by now
+            records.ApplyUpdates();
+            Change(records, "note", Variant::NullValue());
+            transaction.Rollback();
+            records.RestoreUpdates();
+            EXPECT_EQ(Show(records), "1,10,-;2,4,changed;3,6,-;3,6,-;-,100,-;");
+        }
+        transaction.Commit();
+        records.CommitUpdates();
+        EXPECT_EQ(Run("SELECT price, note FROM goods ORDER BY id"), "20,-;8,changed;6,-;12,-;200,-;");
     }
 }
 

@@ -361,10 +361,17 @@ TEST_F(SmartFetchTest, ReadsKeysOfAnyType) {
     if (Run("SELECT count(*) FROM pg_available_extensions WHERE name = 'ltree'") == "0;") GTEST_SKIP() << "No ltree";
     Run("CREATE SCHEMA \"else.where\"; CREATE EXTENSION ltree SCHEMA \"else.where\"");
     Run("CREATE DOMAIN \"else.where\".path AS \"else.where\".ltree; CREATE TYPE \"else.where\".kind AS ENUM ('1', '2', '3')");
-    for (const std::string type : {"\"else.where\".ltree", "\"else.where\".path", "\"else.where\".kind", "int[]", "char(5)"}) {
+    const std::pair<std::string, std::string> types[] = {
+        {"\"else.where\".ltree", "i"},
+        {"\"else.where\".path", "i"},
+        {"\"else.where\".kind", "i"},
+        {"int[]", "ARRAY[i]"},
+        {"char(5)", "i"},
+        {"timetz", "'1' || i || ':00+0' || i"},  // all at once
+    };
+    for (const auto& [type, value] : types) {
         Run("CREATE TEMP TABLE keyed (k " + type + " PRIMARY KEY, n int)");
-        Run("INSERT INTO keyed SELECT " + (type == "int[]" ? "ARRAY[i]" : "i::text::" + type) +
-            ", i FROM generate_series(1, 3) i");
+        Run("INSERT INTO keyed SELECT (" + value + ")::text::" + type + ", i FROM generate_series(1, 3) i");
         auto rows = Read("SELECT * FROM keyed ORDER BY n");
         rows.Open();
         int sum = 0;
