@@ -50,17 +50,19 @@ void CheckNumbers(const TDsaPrivateKey& key) {
     Check(TBigInteger::ModPow(key.Public.G, key.X, key.Public.P) == key.Public.Y);
 }
 
-// Some tools write only X, and which of the two points that have it. The private half says that, too.
-bool IsShortFormOf(std::span<const std::byte> written, std::span<const std::byte> point) {
-    return 2 * written.size() == point.size() + 1 && (written[0] == std::byte{2} || written[0] == std::byte{3}) &&
-           std::ranges::equal(written.subspan(1), point.subspan(1, written.size() - 1));
+// Some tools write in front which of the two points with this X is meant, and may leave Y out. The private half says it all, too.
+bool IsOtherFormOf(std::span<const std::byte> written, std::span<const std::byte> point) {
+    const bool isShort = 2 * written.size() == point.size() + 1;
+    if (!isShort && written.size() != point.size()) return false;
+    const auto form = std::to_integer<int>(written[0]) & ~1;
+    return form == (isShort ? 2 : 6) && std::ranges::equal(written.subspan(1), point.subspan(1, written.size() - 1));
 }
 
 void CheckNumbers(TEcKey& key) {
     const TQsCustomECCryptography& curve = GetCurve(key.Curve);
     if (!key.PrivateValue.empty()) {
         const Bytes point = curve.ComputePublicPoint(key.PrivateValue);
-        Check(key.PublicPoint.empty() || key.PublicPoint == point || IsShortFormOf(key.PublicPoint, point));
+        Check(key.PublicPoint.empty() || key.PublicPoint == point || IsOtherFormOf(key.PublicPoint, point));
         key.PublicPoint = point;
     }
     curve.CheckPoint(key.PublicPoint);

@@ -66,12 +66,13 @@ std::string DecodeName(std::string_view text) {
     return name;
 }
 
-// Nothing when there is no such file. Everything else that keeps it from being read is an error.
+// Nothing when there is no such file. Everything else that keeps it from being read is an error, like a link that leads nowhere.
 std::optional<SecretBytes> ReadIfExists(const std::string& fileName) {
     try {
         return ReadFile(fileName);
     } catch (const EFileError& error) {
-        if (error.SystemError == ENOENT) return std::nullopt;
+        std::error_code isGone;
+        if (error.SystemError == ENOENT && !std::filesystem::is_symlink(fileName, isGone)) return std::nullopt;
         throw;
     }
 }

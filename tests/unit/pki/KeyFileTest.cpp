@@ -82,6 +82,7 @@ TEST_F(KeyFileTest, FormsOfOpenssl) {
         {"old.pem", "pkey -traditional", false, false},
         {"old.der", "pkey -traditional -outform DER", false, false},
         {"short.pem", "ec -conv_form compressed -param_enc named_curve", false, false},
+        {"hybrid.pem", "ec -conv_form hybrid -param_enc named_curve", false, false},
         {"old.aes128", "pkey -traditional -aes128 -passout env:PASSWORD", true, false},
         {"old.aes256", "pkey -traditional -aes256 -passout env:PASSWORD", true, false},
         {"old.des3", "pkey -traditional -des3 -passout env:PASSWORD", true, false},

@@ -65,6 +65,7 @@ TEST_F(StorageTest, LinksAreNotFollowedWhenAKeyIsWritten) {
     const fs::path link = folder_ / "gw.pub", target = folder_ / "of somebody else";
     fs::create_symlink(target, link);
     EXPECT_EQ(CodeOf([&] { storage.AddKey("gw", key); }), TQsErrorCode::seDuplicateObjName);
+    EXPECT_THROW(storage.FindKey("gw"), EFileError);  // else each gateway would be a new one, and trusted
     storage.AddKey("gw", key, true);
     EXPECT_FALSE(fs::exists(target));
     EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(link)));
