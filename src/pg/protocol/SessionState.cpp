@@ -145,7 +145,8 @@ void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
         if (fate_) ++fate_->Undone;
         return TransactionEnded();
     }
-    if (tag.CommandName == "SET" && std::exchange(IsNextSetHarmless, false)) return;
+    const bool sets = tag.CommandName == "SET" || tag.CommandName == "DISCARD";
+    if (sets && std::exchange(IsNextSetHarmless, false)) return;
     const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
     if (createsTable || std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();
 }

@@ -208,7 +208,13 @@ bool StatementRun::AddFloatProof(PgRequest& request, const Attempt& attempt) con
     const bool areTexts = attempt.Plan.IsParsed ? std::ranges::all_of(known.Columns, isText, &TPgSQLItemDesc::FormatCode)
                                                 : std::ranges::all_of(GetResultFormats(known), isText);
     if (!areTexts || options_.AllAsText || !types_.MustProveFloats(known)) return false;
-    connection_.GetSession()->Floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
+    auto& floats = connection_.GetSession()->Floats;
+    auto& protocol = connection_.GetProtocol();
+    // A hot standby may refuse every query. Then its log has the program's text, and nothing is learned of floats.
+    const bool mayRefuseAll = !floats.WereEverExact() && protocol.GetParameterStatus("in_hot_standby") != "off";
+    const bool isTextFirst = attempt.IsNew && !attempt.Plain->IsRefused && protocol.TransactionStatus() == 'I';
+    if (mayRefuseAll && isTextFirst) request.Parse("", sql_.Text);
+    floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
     return true;
 }
 
