@@ -103,8 +103,8 @@ class ReloadTest(unittest.TestCase):
                 cursor.connection.close()
             self.assertTrue(self.connect(Autocommit=False, PoolId=2000).connection.pooled)
             statements = re.findall("(?:execute .*?|statement): (.*)", log.read())
-            self.assertEqual(statements[:5], ["BEGIN", "INSERT INTO pooled VALUES ($1, $2)",
-                                              "SELECT x FROM pooled WHERE x < $1 AND n = $2", "ROLLBACK", "DISCARD ALL"])
+            self.assertEqual([text for text in statements if text != "DISCARD ALL"],
+                             ["BEGIN", "INSERT INTO pooled VALUES ($1, $2)", "SELECT x FROM pooled WHERE x < $1 AND n = $2", "ROLLBACK"])
 
 
 if __name__ == "__main__":

@@ -187,7 +187,7 @@ bool StatementRun::InOneTrip() {
         }
         if (!attempt->IsNew) Forget(*attempt->Known);
         if (areRounded) connection_.FoundRoundedFloats();
-        if (isTextRefused && !isTextWrong_) LearnFromRefusal(*attempt);
+        if (isTextRefused && !isTextWrong_) LearnFromRefusal(*attempt, code);
         if (attempt->Declares() && request->RefusedValues()) mayDeclare_ = false;
         result_.Restart();
         return false;
@@ -234,17 +234,17 @@ void StatementRun::LearnFrom(const Attempt& attempt) const {
 }
 
 // The text came by itself first, unless the server refuses that.
-void StatementRun::LearnFromRefusal(const Attempt& attempt) {
+void StatementRun::LearnFromRefusal(const Attempt& attempt, std::string_view code) {
     hasLearned_ = true;
     const auto& descriptions = result_.Descriptions;
     const auto& refused = attempt.Known->DeclaredTypes;
     if (descriptions.empty() && !attempt.Plain->IsRefused) return void(RememberRefused());
     auto plain = descriptions.empty() ? *attempt.Plain : Remember(descriptions.front(), {}, {});
     const auto wanted = GetOwnTypes(plain, options_.Item);
-    // One type alone was the reason.
+    // One type alone was the reason, unless that of another marker is missing.
     int count = 0;
     for (std::size_t i = 0; i < wanted.size(); ++i) count += wanted[i] == 0 ? 0 : wanted[i] == refused[i] ? 1 : 2;
-    if (count == 1) Remember(plain, {wanted, {}});
+    if (count == 1) Remember(plain, {wanted, plain.IsRefused && code == MissingType ? wanted : Types()});
 }
 
 // Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
@@ -334,7 +334,9 @@ KnownStatement StatementRun::DescribeDeclared(TextDescriber& describer, KnownSta
     std::optional<StatementDescription> description;
     if (!accepted) {
         description = describer.TryDescribing(ownTypes);
-        accepted = description ? ownTypes : describer.FindTaken(ownTypes);
+        // What has no type even so is another marker, and the error shall name that one.
+        const bool isOther = plain.IsRefused && describer.IsTypeMissing();
+        accepted = description || isOther ? ownTypes : describer.FindTaken(ownTypes);
         Remember(plain, {ownTypes, *accepted});
     }
     // When the server refuses them all, it says now what is wrong.

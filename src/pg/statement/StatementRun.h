@@ -63,7 +63,7 @@ private:
     bool AddFloatProof(PgRequest& request, const Attempt& attempt) const;
     void AddAttempt(PgRequest& request, const Attempt& attempt) const;
     void LearnFrom(const Attempt& attempt) const;
-    void LearnFromRefusal(const Attempt& attempt);
+    void LearnFromRefusal(const Attempt& attempt, std::string_view code);
 
     KnownStatement Remember(const StatementDescription& description, const Types& declaredTypes, const StatementPlan& plan) const;
     KnownStatement RememberRefused() const;
