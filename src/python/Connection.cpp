@@ -382,9 +382,11 @@ PyTypeObject ConnectionType = {
         "\r\n"
         "It shows the program's statements with `$1` for values, the `BEGIN`, `COMMIT` and `ROLLBACK`\r\n"
         "around them, and sometimes a name that begins with `PRSTMT` or `ST`. A long `executemany()` may\r\n"
-        "show lists of rows, and in a transaction a savepoint named `savepoint_bu`. Now and then the\r\n"
-        "driver adds a short question to the catalog, a savepoint named `a trial of the driver`, or\r\n"
-        "`DISCARD ALL` when a session goes back to its pool.",
+        "show lists of rows, and in a transaction a savepoint named `savepoint_bu`. A statement that is\r\n"
+        "new to its session may bring a short question to the catalog and, in a transaction, a savepoint\r\n"
+        "named `a trial of the driver` and a question about `extra_float_digits`. An error about types may\r\n"
+        "stand there, too, before the driver names those of the values and the statement works. When a\r\n"
+        "session goes back to its pool, there is a `DISCARD ALL`.",
     .tp_methods = methods,
     .tp_members = members,
     .tp_getset = attributes,

@@ -1,5 +1,6 @@
 import base64
 import os
+import re
 import resource
 import socket
 import subprocess
@@ -130,6 +131,12 @@ class LoginTest(unittest.TestCase):
                     connection.cursor().execute("BEGIN ISOLATION LEVEL REPEATABLE READ")
                     self.assertEqual(query(connection, "SHOW client_encoding"), "UTF8")
                     self.assertEqual(query(connection, "SELECT 'é'"), "é")
+            with open(server._path("log")) as log:
+                log.seek(0, os.SEEK_END)
+                for autocommit in True, False:
+                    with self.assertRaisesRegex(postgresql.OperationalError, "cannot use serializable mode"):
+                        query(self.login(Autocommit=autocommit, **login), "SELECT 1.5 :: float8")
+                self.assertEqual(re.findall("STATEMENT: *(.*)", log.read()), ["SELECT 1.5 :: float8"] * 2)
 
     def test_passwords_that_have_another_usual_form(self):
         """For SCRAM the server keeps that one, unless the password has something that the rules refuse."""

@@ -634,6 +634,12 @@ class ParameterTypeTest(DatabaseTest):
                             self.assertNotIn("$" if marker != "?" else "$$", str(raised.exception))
                             self.connection.rollback()
 
+    def test_the_marker_that_has_no_type_is_named_and_not_a_number_beside_it(self):
+        for _ in range(2):
+            for first, last, missed in (7, "seven", "last"), ("seven", 7, "first"), (7, None, "last"):
+                with self.assertRaisesRegex(postgresql.Error, "such as :%s::text$" % missed):
+                    self.cursor.execute("SELECT concat(:first, :last)", (first, last))
+
     def test_advice_on_texts_that_are_meant_as_something_else(self):
         create_table("typed", "at date")
         for statement in "UPDATE typed SET at = coalesce(:day, :other)", "SELECT 1 FROM typed WHERE at = greatest(:day, '2000-01-01')":

@@ -5,6 +5,7 @@ import unittest
 import unittest.mock
 from datetime import date, datetime, timezone
 
+import postgresql
 from database import close, connect
 from server import Server
 
@@ -86,6 +87,24 @@ class ReloadTest(unittest.TestCase):
             for text in texts:
                 cursor.execute(text)
             self.assertEqual(re.findall("(?:execute .*?|statement): (.*)", log.read()), texts)
+
+    def test_what_a_pooled_session_knows_needs_no_trial(self):
+        self.server.configure("log_statement = 'all'")
+        postgresql.connection_pool.enabled = True
+        self.addCleanup(setattr, postgresql.connection_pool, "enabled", False)
+        self.connect().execute("CREATE TABLE pooled (x float8, n int)")
+        with open(self.server._path("log")) as log:
+            for _ in range(2):
+                log.seek(0, os.SEEK_END)
+                cursor = self.connect(Autocommit=False, PoolId=2000)
+                cursor.execute("INSERT INTO pooled VALUES (:x, :n)", (1.5, 2))
+                self.assertEqual(cursor.execute("SELECT x FROM pooled WHERE x < :x AND n = :n", (2, 2)).fetchone(), (1.5,))
+                cursor.connection.rollback()
+                cursor.connection.close()
+            self.assertTrue(self.connect(Autocommit=False, PoolId=2000).connection.pooled)
+            statements = re.findall("(?:execute .*?|statement): (.*)", log.read())
+            self.assertEqual([text for text in statements if text != "DISCARD ALL"],
+                             ["BEGIN", "INSERT INTO pooled VALUES ($1, $2)", "SELECT x FROM pooled WHERE x < $1 AND n = $2", "ROLLBACK"])
 
 
 if __name__ == "__main__":

@@ -44,6 +44,9 @@ build() {
     local folder=$1 target=$2
     local done=$folder/built-$target
     shift 2
+    if [[ -f $folder/CMakeCache.txt ]]; then  # CMake refuses the build folder of a clone that was moved or copied.
+        [[ $(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$folder/CMakeCache.txt") -ef $root ]] || rm -r "$folder"
+    fi
     if [[ -f $done && $(<"$done") == "$*" ]]; then
         ninja -C "$folder" "$target" | grep --line-buffered -v -e '^ninja: [En]' -e 'Re-checking globbed' >&2
         return "${PIPESTATUS[0]}"

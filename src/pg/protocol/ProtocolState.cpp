@@ -141,7 +141,8 @@ void ProtocolState::CommandDone(const CommandTag& tag, bool hasFields) {
     if (tag.CommandName == "COMMIT") DecideFate(true);
     const bool isRollback = tag.CommandName == "ROLLBACK";  // of all or a part
     if (isRollback && fate_) ++fate_->Undone;
-    if ((isRollback || tag.CommandName == "SET") && std::exchange(IsNextHarmless, false)) return;
+    const bool sets = isRollback || tag.CommandName == "SET" || tag.CommandName == "DISCARD";
+    if (sets && std::exchange(IsNextHarmless, false)) return;
     if (isRollback) return void(changes_ += hasOpenChanges_);
     const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
     if (createsTable || std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();

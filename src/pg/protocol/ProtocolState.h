@@ -93,7 +93,7 @@ public:
         ++changes_;
         hasOpenChanges_ = true;
     }
-    bool IsNextHarmless = false;  // the next SET or ROLLBACK changes no meaning, as its sender knows
+    bool IsNextHarmless = false;  // the next SET, ROLLBACK or DISCARD changes no meaning, as its sender knows
 
     const CancelWatch* Watch = nullptr;  // of the statement that runs
     bool IsCancelled() const;            // somebody wants it to end

@@ -336,7 +336,7 @@ void PgRequest::Send() {
         if (!dropped.empty()) HasStopped(dropped);
     } catch (const OperationCanceledException&) {  // the user has given up, and waits for no last words
         Fail(std::current_exception());
-        session_.Break();
+        protocol_.Break();
     } catch (...) {
         // The server may have said why it left, also in the middle of a request or a COPY.
         if (!net_.Vio()->IsTimeout()) {

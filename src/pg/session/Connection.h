@@ -152,6 +152,7 @@ private:
     std::vector<std::shared_ptr<TPgSQLConnection>> others_;  // those that GetSecond has given
     std::unique_ptr<PgRequest> reset_;                       // its answer has not been awaited yet
     bool hadEscapes_ = false;                                // in plain 'texts', when the session was new
+    std::uint64_t changesWhenNew_ = 0;                       // of what texts mean
     bool takesEncoding_ = false;                             // the server, or a pooler that keeps that of each client
     bool connected_ = false;
     int login_ = 0;  // that of the session when this connection got it

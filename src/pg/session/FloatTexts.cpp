@@ -24,6 +24,7 @@ void FloatTexts::AddProof(PgRequest& request, bool isInTransaction) {
 }
 
 void FloatTexts::WereExact() {
+    wereEverExact_ = true;
     provenIn_ = protocol_.WatchTransaction();
     undone_ = provenIn_ ? provenIn_->Undone : 0;
 }

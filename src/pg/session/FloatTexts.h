@@ -21,10 +21,12 @@ public:
     // needs no other proof.
     void AddProof(PgRequest& request, bool isInTransaction);
     void WereExact();                            // the statement has run
+    bool WereEverExact() const { return wereEverExact_; }
     void MayBeOthers() { provenIn_ = nullptr; }  // by now: functions of people may set anything
 
 private:
     ProtocolState& protocol_;
+    bool wereEverExact_ = false;
     // The transaction that keeps the setting, unless a part of it was undone, or something was set since.
     std::shared_ptr<const TransactionFate> provenIn_;
     int undone_ = 0;

@@ -89,6 +89,7 @@ void TPgSQLConnection::SetUpSession(bool isNew) {
     if (!hasEncoding) SetEncoding(encoding);
     if (!Settings.Schema.empty() && !Settings.TypeOptions.WireCompatibleMode) SetSearchPath(Settings.Schema);
     hadEscapes_ = session_->HasEscapesInTexts;
+    changesWhenNew_ = session_->Protocol.CountChanges();
 }
 
 // A pooler may keep to itself what the server reports, and the value formats must know it all the same.
@@ -119,6 +120,8 @@ void TPgSQLConnection::ResetSession() {
     protocol.CheckUsable();  // whoever has the session must be able to give it back
     known_->Statements.Plans.EndCalm();
     protocol.StartAnew();
+    // Then the next user's texts mean what they did.
+    protocol.IsNextHarmless = protocol.CountChanges() == changesWhenNew_;
     if (auto* lent = protocol.GetLent()) lent->SetSearchPath({});
     reset_ = std::make_unique<PgRequest>(protocol, nobody);
     reset_->Query("DISCARD ALL");

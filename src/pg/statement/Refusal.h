@@ -19,6 +19,7 @@ bool MayBeOurFault(std::string_view code);
 bool IsAboutTypes(std::string_view code);
 
 inline constexpr std::string_view NoSuchStatement = "26000";
+inline constexpr std::string_view MissingType = "42P18";  // of a marker
 
 // The server infers the types of markers from the text. Where it finds none, or others than the program means, the error says how
 // to write one that fits the value.

@@ -194,7 +194,7 @@ bool StatementRun::InOneTrip() {
         if (!UndoAttempt(protocol, status, attempt->IsTrial || areRounded)) {
             RaiseRefusal(failure, sql_, params_, options_.Item);
         }
-        areRounded ? connection_.FoundRoundedFloats() : LearnFromRefusal(*attempt, *request);
+        areRounded ? connection_.FoundRoundedFloats() : LearnFromRefusal(*attempt, *request, code);
         result_.Restart();
         return false;
     }
@@ -214,7 +214,13 @@ bool StatementRun::AddFloatProof(PgRequest& request, const Attempt& attempt) con
     const bool areTexts = attempt.Plan.IsParsed ? std::ranges::all_of(known.Columns, isText, &TPgSQLItemDesc::FormatCode)
                                                 : std::ranges::all_of(GetResultFormats(known), isText);
     if (!areTexts || options_.AllAsText || !types_.MustProveFloats(known)) return false;
-    connection_.GetSession()->Floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
+    auto& floats = connection_.GetSession()->Floats;
+    auto& protocol = connection_.GetProtocol();
+    // A hot standby may refuse every query. Then its log has the program's text, and nothing is learned of floats.
+    const bool mayRefuseAll = !floats.WereEverExact() && protocol.GetParameterStatus("in_hot_standby") != "off";
+    const bool isTextFirst = attempt.IsNew && !attempt.Plain->IsRefused && protocol.TransactionStatus() == 'I';
+    if (mayRefuseAll && isTextFirst) request.Parse("", sql_.Text, known.DeclaredTypes);
+    floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
     return true;
 }
 
@@ -244,18 +250,19 @@ bool StatementRun::IsGuess(const Attempt& attempt, const PgRequest& request, std
     return !isTextWrong_ || attempt.IsTrial;
 }
 
-void StatementRun::LearnFromRefusal(const Attempt& attempt, const PgRequest& request) {
+void StatementRun::LearnFromRefusal(const Attempt& attempt, const PgRequest& request, std::string_view code) {
     if (!attempt.IsNew) Forget(*attempt.Known);
     if (request.RefusedValues()) {
         areValuesRefused_ = attempt.Declares();
     } else if (attempt.MayRefuseText && !isTextWrong_) {
         const auto& descriptions = result_.Descriptions;
-        refused_ = attempt.Known->DeclaredTypes;
+        if (code != MissingType) refused_ = attempt.Known->DeclaredTypes;  // else another marker has none
         hasLearned_ = attempt.AsksPlain || attempt.Plain->IsRefused;
         if (!descriptions.empty()) {
             auto plain = Remember(descriptions.front(), {}, {});
             NoteRefused(plain);
         } else if (attempt.AsksPlain) {
+            refused_.clear();  // it did not come to them
             RememberRefused();
         } else if (attempt.Plain->IsRefused) {
             NoteRefused(*attempt.Plain);
@@ -265,6 +272,7 @@ void StatementRun::LearnFromRefusal(const Attempt& attempt, const PgRequest& req
 
 // When only one of the types was needed, that is the one which the text does not take.
 void StatementRun::NoteRefused(KnownStatement& plain) const {
+    if (refused_.empty()) return;
     const auto wanted = GetOwnTypes(plain, options_.Item);
     int count = 0;
     for (std::size_t i = 0; i < wanted.size(); ++i) {
@@ -320,7 +328,7 @@ void StatementRun::RunDescribed(const std::string& text, const Types& declaredTy
     try {
         describer.emplace(connection_, sql_, text, types_, options_, result_);
         known = DescribePlain(*describer, declaredTypes);
-        if (!refused_.empty()) NoteRefused(known);
+        NoteRefused(known);
         if (areValuesRefused_ && !known.IsRefused) mayDeclare_ = false;
         for (int item = options_.Item; item < End(); item = FindOtherTypes(known, item)) {
             const auto ownTypes = GetOwnTypes(known, item);
@@ -358,7 +366,9 @@ KnownStatement StatementRun::DescribeDeclared(TextDescriber& describer, KnownSta
     std::optional<StatementDescription> description;
     if (!accepted) {
         description = describer.TryDescribing(ownTypes);
-        accepted = description ? ownTypes : describer.FindTaken(ownTypes);
+        // What has no type even so is another marker, and the error shall name that one.
+        const bool isOther = plain.IsRefused && describer.IsTypeMissing();
+        accepted = description || isOther ? ownTypes : describer.FindTaken(ownTypes);
         Remember(plain, {ownTypes, *accepted});
     }
     // When the server refuses them all, it says now what is wrong.

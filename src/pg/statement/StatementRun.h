@@ -66,7 +66,7 @@ private:
     void AddAttempt(PgRequest& request, const Attempt& attempt) const;
     void LearnFrom(const Attempt& attempt) const;
     bool IsGuess(const Attempt& attempt, const PgRequest& request, std::string_view code);
-    void LearnFromRefusal(const Attempt& attempt, const PgRequest& request);
+    void LearnFromRefusal(const Attempt& attempt, const PgRequest& request, std::string_view code);
     void NoteRefused(KnownStatement& plain) const;
 
     KnownStatement Remember(const StatementDescription& description, const Types& declaredTypes, const StatementPlan& plan) const;

@@ -67,6 +67,7 @@ std::optional<StatementDescription> TextDescriber::TryDescribing(const Parameter
         return Describe(declaredTypes, isTrial);
     } catch (const EPgError& error) {
         isAboutTypes = IsAboutTypes(error.ErrorCode);
+        isTypeMissing_ = error.ErrorCode == MissingType;
         if (!isAboutTypes && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();
         if (!UndoAttempt(protocol, status, isTrial)) throw;

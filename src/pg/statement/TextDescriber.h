@@ -29,6 +29,7 @@ public:
     StatementDescription Describe(const ParameterTypes& declaredTypes) { return Describe(declaredTypes, false); }
     // Nothing when the server refuses the text because of types. Then an open transaction is as it was.
     std::optional<StatementDescription> TryDescribing(const ParameterTypes& declaredTypes);
+    bool IsTypeMissing() const { return isTypeMissing_; }  // that of a marker, as the last refusal said
     // The text refuses these types together. One of them does not take the others along: returns those that it takes.
     ParameterTypes FindTaken(const ParameterTypes& refused);
 
@@ -47,4 +48,5 @@ private:
     std::optional<PgRequest> request_;
     int tries_ = 0;
     bool mayHaveMoved_ = false;
+    bool isTypeMissing_ = false;
 };
