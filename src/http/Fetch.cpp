@@ -1,6 +1,7 @@
 #include "http/Fetch.h"
 
 #include "http/Request.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -25,9 +26,6 @@ Bytes Fetch(const std::string& url, FetchLimits limits, const TProxyOptions& pro
                                    throw HttpException("The address leads to another host");
                                }});
     const std::stop_callback stopped(stop, [&] { request.Abort(); });
-    const auto timer = StartIfPossible([&](std::stop_token done) {  // or else the caller's own time counts
-        Event().Wait(limits.Milliseconds, done);
-        if (!done.stop_requested()) request.Abort();
-    });
+    const TimeLimit limit{Deadline(limits.Milliseconds)};
     return request.GetResponse()->ReadAsBytes(limits.Size);
 }

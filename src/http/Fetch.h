@@ -16,7 +16,7 @@ struct FetchLimits {
 //
 //     Bytes list = Fetch("http://crl.example.org/ca.crl", {.Milliseconds = deadline.Left()});
 //
-// Raises HttpException, SocketException or, after the time or when stop is asked for, OperationCanceledException.
+// Raises HttpException, SocketException, also when time is over, or OperationCanceledException when stop is asked for.
 // Without a handler for TLS, addresses that need it fail: so a look-up from within a TLS handshake never starts another one.
 Bytes Fetch(const std::string& url, FetchLimits limits = {}, const TProxyOptions& proxy = {}, std::stop_token stop = {},
             const TransportHandlers& handlers = {});

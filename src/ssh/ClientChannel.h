@@ -87,7 +87,8 @@ private:
     HandlerCalls calls_;
     std::atomic<bool> isGoing_ = false;  // being destroyed
     std::atomic<int> timeout_;           // milliseconds
-    mutable std::mutex lock_;            // the next members; never held while waiting
+    // The next members; never held while waiting. One for all channels, so that a forked child finds it free.
+    std::mutex& lock_ = ProcessMutex<TQsSSHCustomChannel>();
     std::shared_ptr<TSsh2Channel> channel_;
     std::list<WorkerThread> announcers_;  // the last one, and those whose handler has ended their channel
 };

@@ -108,6 +108,7 @@ void TListRWFlows::Start(std::function<void(std::stop_token stop)> carry) {
 }
 
 void TListRWFlows::Clear() {
+    if (forkMark_.Inherited()) return;  // a thread of the parent process may have held the lock
     std::list<WorkerThread> flows;
     {
         const std::lock_guard lock(lock_);
@@ -173,7 +174,8 @@ void TQsSSHPortForwarding::Listen() {
 
 TQsSSHPortForwarding::~TQsSSHPortForwarding() {
     ended_.reset();
-    for (const auto& address : remoteAddresses_) connection_->CancelRemoteForwarding(address, port_);
+    if (!connection_->IsInherited())
+        for (const auto& address : remoteAddresses_) connection_->CancelRemoteForwarding(address, port_);
     servers_.clear();
     TellEnd();
     calls_.End();

@@ -19,10 +19,11 @@ public:
     ~TListRWFlows() { Clear(); }
 
     void Start(std::function<void(std::stop_token stop)> carry);  // unless there are too many already: then it is dropped
-    void Clear();                                                 // ends them all and waits for it
+    void Clear();                                                 // ends them all and waits for it; not in a forked child
 
 private:
     const std::size_t most_;
+    const ForkMark forkMark_;
     std::mutex lock_;  // never held while waiting for a thread
     std::list<WorkerThread> flows_;
 };

@@ -76,8 +76,9 @@ private:
     void AcceptForwardedConnection(Session& session, const TChannelRequest& request) const;
 
     std::recursive_mutex connectLock_;  // held while connecting, and by handlers of the options
-    mutable std::mutex lock_;           // the next members; never held while waiting
-    TQsSSHClientOptions options_;       // changed with both locks, so one is enough to read them
+    // The next members; never held while waiting. One for all clients, so that a forked child finds it free.
+    std::mutex& lock_ = ProcessMutex<TQsSSHClient>();
+    TQsSSHClientOptions options_;  // changed with both locks, so one is enough to read them
     std::unique_ptr<Session> session_;
     HandlerCalls calls_;      // also by sessions that a handler has replaced
     std::stop_source abort_;  // of the Connect under way

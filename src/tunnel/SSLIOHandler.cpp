@@ -206,13 +206,7 @@ struct Settings {
         rules.Chain.ObtainCRL = [timeout = plan.Timeout, proxy = plan.ProxyOptions, end](const auto& url, const auto& issuer) {
             return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
                 const int left = AfterSeconds(timeout).Left();
-                const Deadline deadline(left < 0 ? FetchLimits().Milliseconds : left);
-                try {
-                    return Fetch(address, {.Milliseconds = deadline.Left()}, proxy, end);
-                } catch (const OperationCanceledException&) {
-                    if (end.stop_requested() || deadline.Left() != 0) throw;  // somebody has lost his patience
-                    throw EQsError(seCRLNotFound);
-                }
+                return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left}, proxy, end);
             });
         };
         if (!options.ServerCertDN.empty()) {

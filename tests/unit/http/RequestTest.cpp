@@ -564,9 +564,9 @@ TEST_F(HttpRequest, HandsTheConnectionOverAfterAnUpgrade) {
 TEST_F(HttpRequest, EndsWhenAborted) {
     const std::string slow = "HTTP/1.1 200 OK\r\n\r\n" + std::string(100000, 'x');
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_THROW(Fetch(Url("/trickle?" + Hex(slow.substr(0, 30000))), {.Milliseconds = 300}), OperationCanceledException);
+    EXPECT_THROW(Fetch(Url("/trickle?" + Hex(slow.substr(0, 30000))), {.Milliseconds = 300}), SocketException);
     Peer silent({"sleep:10"});
-    EXPECT_THROW(Fetch("http://127.0.0.1:" + std::to_string(silent.Port), {.Milliseconds = 100}), OperationCanceledException);
+    EXPECT_THROW(Fetch("http://127.0.0.1:" + std::to_string(silent.Port), {.Milliseconds = 100}), SocketException);
     Peer betweenChunks({"send:" + Hex("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"), "sleep:10"});
     const auto pause = TVkHttpWebRequest({.RequestUri = "http://127.0.0.1:" + std::to_string(betweenChunks.Port)}).GetResponse();
     auto reading = StartWaiting([&] { EXPECT_THROW(pause->ReadAsBytes(), OperationCanceledException); });

@@ -734,6 +734,29 @@ TEST(SSHClient, LeavesTheSessionToTheParentProcess) {
     EXPECT_FALSE(connection->IsClosed());
 }
 
+// Whatever the threads of the parent were doing, and had locked, at that moment.
+TEST(SSHClient, AForkedChildLetsGoOfAPortInUse) {
+    const SshServer server;
+    auto client = std::make_unique<TQsSSHClient>(server.Options());
+    auto port =
+        std::make_unique<TQsSSHPortForwarding>(*client, TQsSSHForwarding{.DestHost = "127.0.0.1", .DestPort = server.Port});
+    const WorkerThread visits([number = port->GetPort()](std::stop_token stop) {
+        while (!stop.stop_requested()) TVkVioTcp("127.0.0.1", number, TIPVersion::ivIPv4).Connect();
+    });
+    for (int i = 0; i < 100; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20);
+            port.reset();
+            client.reset();
+            _exit(0);
+        }
+        int status = -1;
+        EXPECT_EQ(waitpid(child, &status, 0), child);
+        ASSERT_EQ(status, 0) << i;
+    }
+}
+
 TEST(SSHClient, TellsWhenDataArrive) {
     const SshServer server;
     TQsSSHClient client(server.Options());
