@@ -12,13 +12,15 @@ struct PgRecordOrigin final : RecordOrigin {
     PgRecordOrigin(std::string query, bool hasEscapes, std::int32_t shownZoneOffset, const TPgSQLConnection& connection)
         : Query(std::move(query)),
           HasEscapes(hasEscapes),
-          ShownZoneOffset(shownZoneOffset),
+          Settings(connection.GetCodecSettings()),
           Database(connection.GetPlace()),
-          Schema(connection.Settings.Schema) {}
+          Schema(connection.Settings.Schema) {
+        Settings.ShownZoneOffset = shownZoneOffset;
+    }
 
     std::string Query;
     bool HasEscapes;                      // how its texts are read
-    std::int32_t ShownZoneOffset;         // which the values with a time zone have, whatever the connection wants by now
+    CodecSettings Settings;               // with which the values were read, whatever the connection wants by now
     std::string Database;                 // elsewhere the numbers of tables and large objects mean others
     std::string Schema;                   // the search path, for servers that do not say which tables the fields come from
     std::optional<TFieldOrigins> Fields;  // once somebody has asked for them

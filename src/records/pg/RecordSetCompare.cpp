@@ -32,17 +32,14 @@ std::int64_t OidOf(const Cell& cell) {
     return cell.Kind == CellKind::Object ? dynamic_cast<const TPgSQLLargeObject&>(*cell.Object).GetOID() : cell.Integer;
 }
 
-// Times with a zone count in UTC. Of two that are the same there, the one from further east comes first.
-int WestOf(const Cell& cell) {
-    return cell.OwnZone != 0 ? (Cell::UtcZone - cell.OwnZone) * 60 : -static_cast<std::int32_t>(cell.Length);
-}
-std::pair<std::int64_t, int> TimeOf(const Cell& cell) {
-    return {cell.Integer - static_cast<std::int32_t>(cell.Length) * std::int64_t{1'000'000}, WestOf(cell)};
+// Times with a zone count in UTC, and are the same only when they have the same zone.
+std::tuple<std::int64_t, std::uint32_t, int> TimeOf(const Cell& cell) {
+    return {cell.Integer - static_cast<std::int32_t>(cell.Length) * std::int64_t{1'000'000}, cell.Length, cell.OwnZone};
 }
 
 // Where a time stamp comes in the order, also beyond the years that its packed fields hold.
 std::tuple<int, std::int64_t, int> PlaceOf(const Cell& cell) {
-    if (cell.Integer >= 0) return {0, cell.Integer, WestOf(cell)};
+    if (cell.Integer >= 0) return {0, cell.Integer, cell.OwnZone};
     const auto ticks = UnpackFarTicks(cell.Integer);
     return {ticks < 0 ? -1 : 1, ticks, 0};
 }

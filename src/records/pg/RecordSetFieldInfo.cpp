@@ -16,7 +16,7 @@ const PgRecordOrigin* TPgSQLRecordSet::GetOrigin() const {
 
 CodecSettings TPgSQLRecordSet::GetSettings() const {
     auto settings = command_.GetConnection().GetCodecSettings();
-    if (const auto* origin = GetOrigin()) settings.ShownZoneOffset = origin->ShownZoneOffset;
+    if (const auto* origin = GetOrigin()) settings.ShownZoneOffset = origin->Settings.ShownZoneOffset;
     return settings;
 }
 

@@ -18,6 +18,7 @@
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
+#include "records/pg/FieldOrigins.h"
 #include "records/pg/RecordSet.h"
 #include "records/pg/Row.h"
 
@@ -145,6 +146,16 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& re
     if (cell.IsNull) return Variant::NullValue();
     if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {  // the server's text for the bytes, with AllFieldsAsText
         return ReadInnerText(GetOwnValue(field, cell).ToText(), dtBlob, GetSettings());
+    }
+    const auto* origin = GetOrigin();
+    if (IsTextType(field.DataType) && origin && !HasLastingStyles(origin->Settings)) {
+        // The server would not read 2/3/2024 as it was written.
+        auto settings = origin->Settings;
+        const auto now = GetSettings();
+        settings.InputOrder = settings.DateOrder;
+        const bool isOther = settings.InputOrder != now.InputOrder || settings.SqlIntervals != now.SqlIntervals;
+        const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+        if (isOther && column) return Restyle(GetOwnValue(field, cell).ToText(), column->TypeOID, settings);
     }
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.

@@ -287,6 +287,27 @@ TEST_F(PutBackTest, TimesKeepTheirZones) {
     }
 }
 
+// Texts of dates mean to the server what they meant when it wrote them, whatever the session has been told since.
+TEST_F(PutBackTest, DatesAsTextsKeepTheirStyle) {
+    const std::string values =
+        "date '2024-02-03' AS a, timestamp '2024-02-03 10:11:12.5' AS b, tstzrange('2024-02-03 10:00+00', NULL) AS c";
+    const std::string styles[] = {"SQL, DMY", "SQL, YMD", "German", "Postgres, DMY", "ISO, MDY"};
+    for (const auto& style : styles) {
+        Run("SET timezone = 'Europe/Berlin'; SET datestyle = '" + style + "'");
+        TPgSQLRecordSet rows(connection);
+        rows.FieldOptions.AllFieldsAsText = true;
+        rows.GetCommand().SetSQL("SELECT " + values);
+        rows.Execute();
+        const auto& row = *rows.GetNextRecord();
+        for (const auto& later : styles) {
+            Run("SET datestyle = '" + later + "'");
+            Values sent;
+            for (const auto& field : rows.Fields()) sent.push_back(rows.GetFieldAsParam(*field, row));
+            EXPECT_EQ(Run("SELECT a = :a AND b = :b AND c = :c FROM (SELECT " + values + ") v", sent), "True;") << style << later;
+        }
+    }
+}
+
 // As constants, parameters and fields, in whatever style. Older servers refuse infinity, and do not get 178956970 years for it.
 TEST_F(PutBackTest, IntervalsAreInfiniteWhereTheServerHasThat) {
     const auto infinity = New<TPgInterval>();
