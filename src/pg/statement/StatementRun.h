@@ -31,9 +31,10 @@ struct RunOptions {
 // text column refuses a number, the value goes as the server wants it.
 //
 // One round trip is enough when the last run of the text has brought a description, or when the values are right as texts for any
-// type. If the server may still refuse a new text's values or their types, a savepoint protects an open transaction. In all other
-// cases the statement is described first. That makes two round trips, or more when a type is refused or is unknown here. Results
-// that are read in blocks are always described first.
+// type. A new text goes with the types of its values at once; when it comes again, the answer also tells what the server would
+// infer, and so which of them are needed. If the server may refuse these types, or a value, a savepoint protects an open
+// transaction. In all other cases the statement is described first. That makes two round trips, or more when a type is refused or
+// is unknown here. Results that are read in blocks are always described first.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
