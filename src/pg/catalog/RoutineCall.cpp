@@ -6,7 +6,6 @@
 #include <limits>
 #include <optional>
 #include <ranges>
-#include <typeinfo>
 
 #include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
@@ -35,17 +34,15 @@ Suitable SuitableForInteger(std::int64_t value) {
 
 Suitable SuitableForObject(const TSharedObject& object) {
     struct ObjectType {
-        TDataType Type;
+        std::uint32_t Oid;
         const char* Name;
     };
-    constexpr ObjectType types[] = {{dtPgPoint, "point"}, {dtPgLSeg, "lseg"},        {dtPgBox, "box"},       {dtPgPath, "path"},
-                                    {dtPgLine, "line"},   {dtPgPolygon, "polygon"},  {dtPgCircle, "circle"}, {dtPgDate, "date"},
-                                    {dtPgTime, "time"},   {dtPgInterval, "interval"}};
+    constexpr ObjectType types[] = {{oidPoint, "point"}, {oidLSeg, "lseg"},        {oidBox, "box"},       {oidPath, "path"},
+                                    {oidLine, "line"},   {oidPolygon, "polygon"},  {oidCircle, "circle"}, {oidDate, "date"},
+                                    {oidTime, "time"},   {oidInterval, "interval"}};
     if (dynamic_cast<const TPgNumeric*>(&object)) return {"numeric", {oidNumeric, oidFloat8, oidFloat4}, {}, 'N'};
-    for (const auto& type : types) {
-        const auto sample = NewValueObject(type.Type);
-        if (typeid(*sample) == typeid(object)) return {type.Name, {GetTypeOid(type.Type, 0)}};
-    }
+    const auto* type = std::ranges::find(types, FindObjectType(object), &ObjectType::Oid);
+    if (type != std::end(types)) return {type->Name, {type->Oid}};
     return {nullptr, {}, {}, 'U'};
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <typeinfo>
 
 #include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
@@ -35,14 +34,6 @@ constexpr Kinship Kin[] = {
     {oidTime, oidInterval},
 };
 
-std::uint32_t TypeOfObject(const TSharedObject& object) {
-    if (dynamic_cast<const TPgNumeric*>(&object)) return oidNumeric;
-    for (const TDataType type : {dtPgPoint, dtPgLSeg, dtPgBox, dtPgPath, dtPgLine, dtPgPolygon, dtPgCircle, dtPgInterval}) {
-        if (const auto sample = NewValueObject(type); typeid(*sample) == typeid(object)) return GetTypeOid(type, 0);
-    }
-    return 0;
-}
-
 std::uint32_t TypeOfMoment(const Moment& moment) {
     if (!moment.HasDate) return moment.Zone ? oidTimeTZ : oidTime;
     if (!moment.HasTime) return oidDate;
@@ -70,7 +61,8 @@ std::uint32_t GetConstantType(const Variant& value) {
     if (value.Type() == VarType::Currency || value.Type() == VarType::Bcd) return oidNumeric;
     if (const auto moment = FindMoment(value, 0)) return TypeOfMoment(*moment);
     const auto* object = value.Get<Ref<TSharedObject>>();
-    return object ? TypeOfObject(**object) : 0;
+    if (!object) return 0;
+    return dynamic_cast<const TPgNumeric*>(object->Get()) ? std::uint32_t{oidNumeric} : FindObjectType(**object);
 }
 
 std::uint32_t GetOwnType(std::uint32_t inferredType, const Variant& value) {

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <iterator>
 #include <string>
+#include <typeinfo>
 
 #include "data/CellValue.h"
 #include "pg/format/Encoders.h"
@@ -76,6 +77,14 @@ Ref<TVkSharedObject> NewValueObject(TDataType type) {
 }
 
 // The limits are for what a program builds. The server stores larger vectors than it can index, and arrays of any size.
+std::uint32_t FindObjectType(const TSharedObject& object) {
+    for (const TDataType type :
+         {dtPgPoint, dtPgLSeg, dtPgBox, dtPgPath, dtPgLine, dtPgPolygon, dtPgCircle, dtPgDate, dtPgTime, dtPgInterval}) {
+        if (const auto sample = NewValueObject(type); typeid(*sample) == typeid(object)) return GetTypeOid(type, 0);
+    }
+    return 0;
+}
+
 Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type) {
     auto value = NewValueObject(type);
     if (auto* vector = dynamic_cast<TPgBaseVector*>(value.Get())) {

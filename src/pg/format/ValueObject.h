@@ -19,6 +19,9 @@ Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type);
 // Whether a field or column shows values that have a time zone.
 inline bool IsZoned(const TFieldDesc& field) { return field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ; }
 
+// The type whose class the object is of, but for numbers, time stamps and what only a database knows; 0 for these.
+std::uint32_t FindObjectType(const TSharedObject& object);
+
 // The value of a cell as such an object; nullptr for null, and where no class stands for the type. With dtPgNumeric, that of a
 // cell of any numeric or money column.
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType);

@@ -74,9 +74,10 @@ KnownStatement StatementRun::Remember(const StatementDescription& description, c
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
     known.CanHavePlan &= known.CanBeHabit && !sql_.AddsRows() && !sql_.NamesTheMoment;
     known.Plan = plan;
-    const auto last = connection_.GetKnownStatements().Find(KeyOf(sql_.Text, declaredTypes));
+    const auto key = KeyOf(sql_.Text, declaredTypes);
+    const auto last = connection_.GetKnownStatements().Find(key);
     if (last && last->ParamTypes == known.ParamTypes) known.Taken = last->Taken;
-    connection_.GetKnownStatements().Remember(KeyOf(sql_.Text, declaredTypes), known);
+    connection_.GetKnownStatements().Remember(key, known);
     return known;
 }
 
@@ -190,10 +191,9 @@ bool StatementRun::InOneTrip() {
         const auto code = CodeOf(failure);
         if (attempt->Plan.IsParsed && code == NoSuchStatement) protocol.SessionIsLent();  // the plan is in another one
         const bool areRounded = provesFloats && request->RefusedPrelude();
-        if (!areRounded && !IsGuess(*attempt, *request, code)) RaiseRefusal(failure, sql_, params_, options_.Item);
-        if (!UndoAttempt(protocol, status, attempt->IsTrial || areRounded)) {
-            RaiseRefusal(failure, sql_, params_, options_.Item);
-        }
+        const bool goesAgain =
+            (areRounded || IsGuess(*attempt, *request, code)) && UndoAttempt(protocol, status, attempt->IsTrial || areRounded);
+        if (!goesAgain) RaiseRefusal(failure, sql_, params_, options_.Item);
         areRounded ? connection_.FoundRoundedFloats() : LearnFromRefusal(*attempt, *request, code);
         result_.Restart();
         return false;
@@ -353,7 +353,9 @@ void StatementRun::RunDescribed(const std::string& text, const Types& declaredTy
 KnownStatement StatementRun::DescribePlain(TextDescriber& describer, const Types& declaredTypes) const {
     const auto refused = types_.GetRefused();
     bool hasTypes = false;
-    for (int item = options_.Item; item < End() && !hasTypes; ++item) hasTypes = !GetOwnTypes(refused, item).empty();
+    for (int item = options_.Item; item < End() && !hasTypes; item = FindOtherTypes(refused, item)) {
+        hasTypes = !GetOwnTypes(refused, item).empty();
+    }
     if (!hasTypes || isTextWrong_) return Remember(describer.Describe(declaredTypes), declaredTypes, {});
     if (const auto description = describer.TryDescribing({})) return Remember(*description, {}, {});
     return RememberRefused();
@@ -429,6 +431,7 @@ bool StatementRun::KnowsTypesOfBatch(const KnownStatement& plain) const {
 
 // Neighbours whose parameters have the same types share a statement. Returns the item behind them.
 int StatementRun::FindOtherTypes(const KnownStatement& plain, int item) const {
+    if (types_.NeedNoTypes(plain)) return End();
     const auto ownTypes = GetOwnTypes(plain, item);
     do {
         ++item;

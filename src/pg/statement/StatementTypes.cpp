@@ -197,6 +197,13 @@ std::vector<std::uint32_t> StatementTypes::GetOwnTypes(const KnownStatement& kno
     return types;
 }
 
+bool StatementTypes::NeedNoTypes(const KnownStatement& known) const {
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        if (GetPlace(i) != MarkerPlace::Column || known.WireTypes[i] == 0) return false;
+    }
+    return true;
+}
+
 bool StatementTypes::DependOnColumns(int item, int end) const {
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
         for (int next = item; next < end; ++next) {

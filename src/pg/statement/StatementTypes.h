@@ -42,6 +42,8 @@ public:
     // statements. known: as the server describes the text by itself.
     std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, int item) const;
 
+    bool NeedNoTypes(const KnownStatement& known) const;  // GetOwnTypes is empty whatever the values are: they only fill columns
+
     // Whether the values of these items take other forms for other columns. Numbers that are stored do not.
     bool DependOnColumns(int item, int end) const;
 
