@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "sql/MarkerPlaces.h"
 #include "sql/StatementType.h"
 #include "sql/TextFacts.h"
 
@@ -16,9 +17,6 @@ struct SqlMarker {
     bool InDollarBlock = false;  // the server sees no parameter here: the value must be written into the text
     bool HasName = true;         // a "?" has none but the one it was given
 };
-
-// What decides about the type of a value: its own kind, the column that it fills, or a cast that stands at the marker.
-enum class MarkerPlace : std::uint8_t { Expression, Column, Cast };
 
 // A statement as the server takes it, and what its text tells about it.
 struct ParsedSql : TextFacts {
@@ -53,8 +51,12 @@ struct ParsedSql : TextFacts {
 enum class SqlMarkers { All, NotInBlocks, None };
 
 // Reads a statement with markers :name, :1, :"quoted name" or "?" (named p1, p2...). "\?" is a question mark of the text.
-// With mergeByName markers of one name share a parameter, whatever their letter case.
 // What does not make sense is left to the server; only a control character outside quotes raises.
+//
+// With mergeByName markers of one name share a parameter, whatever their letter case. Each has a "$n" of its own even so, for it
+// may need another type: (:id, :id) may fill two columns. But where the text groups rows, the server must see which expressions
+// are the same, and equal markers share the "$n" as well.
+//
 // hasEscapes: in plain 'texts' a backslash protects the quote behind it, as the session's settings have it.
 ParsedSql ParseSql(std::string_view text, bool mergeByName = true, SqlMarkers markers = SqlMarkers::All, bool hasEscapes = false);
 

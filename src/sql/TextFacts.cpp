@@ -6,13 +6,11 @@
 #include <array>
 
 #include "runtime/Text.h"
-#include "sql/PgDialect.h"
+#include "sql/SqlLexems.h"
 
 namespace {
 
 template <class... Words> bool IsOneOf(std::string_view word, Words... words) { return (EqualsNoCase(word, words) || ...); }
-
-bool IsWord(int code) { return code == lkIdent || code >= kwAll; }
 
 // What may stand in front of a bracket: words of SQL, and functions that everyone knows. The latter ones belong to a session.
 constexpr std::string_view KnownCalls =
@@ -59,24 +57,41 @@ bool MayNameTheMoment(std::string_view constant) {
     return false;
 }
 
-}  // namespace
-
-void FactReader::Next(int code, std::string_view lexem) {
-    if (state_ != State::Rest) NextOfStart(code, lexem);
-    if (IsWord(code)) {
-        if (previous_ == kwFor) facts_.DependsOnSession |= code == kwUpdate || IsOneOf(lexem, "SHARE", "NO", "KEY");
-        if (previous_ != syDot) isTable_ = previous_ == kwInto;
-        name_ = lexem;
-        isQualified_ = previous_ == syDot;
-    } else if (code == syOpen) {
-        if (IsWord(previous_) && !isTable_) Call();
-    } else if (code == lkString) {
-        facts_.NamesTheMoment = facts_.NamesTheMoment || MayNameTheMoment(lexem);
-    } else if (code == sySemicolon) {
-        state_ = State::First;
+class FactReader {
+public:
+    void Next(const SqlLexem& lexem) {
+        const auto [code, text] = std::pair(lexem.Code, lexem.Text);
+        if (state_ != State::Rest) NextOfStart(code, text);
+        if (lexem.IsWord()) {
+            if (previous_.Code == kwFor) facts_.DependsOnSession |= code == kwUpdate || IsOneOf(text, "SHARE", "NO", "KEY");
+            isQualified_ = previous_.Code == syDot;
+            if (!isQualified_) isTable_ = previous_.Code == kwInto;
+        } else if (code == syOpen) {
+            if (previous_.IsWord() && !isTable_) Call(previous_.Text);
+        } else if (code == lkString) {
+            facts_.NamesTheMoment = facts_.NamesTheMoment || MayNameTheMoment(text);
+        } else if (code == sySemicolon) {
+            state_ = State::First;
+        }
+        previous_ = lexem;
     }
-    previous_ = code;
-}
+
+    TextFacts Finish(const std::string& text) const;
+
+private:
+    enum class State { First, Set, SetName, Reset, Rest };
+    void NextOfStart(int code, std::string_view word);
+    void Call(std::string_view name);
+
+    TextFacts facts_{.CallsOnlyKnownFunctions = true, .DependsOnSession = false, .NamesTheMoment = false};
+    State state_ = State::First;
+    int statements_ = 0;
+    SqlLexem previous_;
+    bool isQualified_ = false;  // the last word
+    bool isTable_ = false;      // behind INTO
+    bool isLocal_ = false;
+    bool maySetConfig_ = false;
+};
 
 // How a statement begins tells what it sets.
 void FactReader::NextOfStart(int code, std::string_view word) {
@@ -113,11 +128,11 @@ void FactReader::NextOfStart(int code, std::string_view word) {
     state_ = State::Rest;
 }
 
-void FactReader::Call() {
-    const auto* known = isQualified_ ? nullptr : Calls.Find(name_);  // a schema may have functions of the same names
+void FactReader::Call(std::string_view name) {
+    const auto* known = isQualified_ ? nullptr : Calls.Find(name);  // a schema may have functions of the same names
     facts_.CallsOnlyKnownFunctions &= known != nullptr;
     facts_.DependsOnSession |= !known || known->Code == OfSession;
-    maySetConfig_ |= !known && EqualsNoCase(name_, "set_config");
+    maySetConfig_ |= !known && EqualsNoCase(name, "set_config");
 }
 
 TextFacts FactReader::Finish(const std::string& text) const {
@@ -127,6 +142,14 @@ TextFacts FactReader::Finish(const std::string& text) const {
     facts.MaySetConfig = Mentions(text, "set_config");
     facts.SetsSearchPath |= maySetConfig_ && facts.MaySetConfig && has("search_path") && has("false");
     return facts;
+}
+
+}  // namespace
+
+TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
+    FactReader reader;
+    for (int i = 0; i < lexems.Count(); ++i) reader.Next(lexems[i]);
+    return reader.Finish(text);
 }
 
 bool Mentions(std::string_view text, std::string_view name) {

@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+class SqlLexems;
+
 // What a text does, as far as its own words tell. What functions, triggers and rules do inside is not seen. As long as nobody has
 // read the text, each fact stands as it does in doubt.
 struct TextFacts {
@@ -29,27 +31,8 @@ struct TextFacts {
     bool RollsBack = false;       // begins with ROLLBACK or ABORT
 };
 
-// Finds them, lexeme by lexeme. Words keep their letter case, and texts their quotes.
-class FactReader {
-public:
-    void Next(int code, std::string_view lexem);
-    TextFacts Finish(const std::string& text) const;
-
-private:
-    enum class State { First, Set, SetName, Reset, Rest };
-    void NextOfStart(int code, std::string_view word);
-    void Call();
-
-    TextFacts facts_{.CallsOnlyKnownFunctions = true, .DependsOnSession = false, .NamesTheMoment = false};
-    State state_ = State::First;
-    int statements_ = 0;
-    int previous_ = 0;
-    std::string_view name_;  // the last word
-    bool isQualified_ = false;
-    bool isTable_ = false;  // behind INTO
-    bool isLocal_ = false;
-    bool maySetConfig_ = false;
-};
+// text: for the server, with the same lexemes.
+TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text);
 
 // Whether the name stands anywhere in the text, in quotes and blocks as well. It must have an underscore: every new text is asked
 // for such names, so only what stands around one is compared.

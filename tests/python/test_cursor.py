@@ -105,8 +105,9 @@ class ParameterTest(DatabaseTest):
             self.cursor.executemany(two, [{"a": 1, "b": 2}, {"a": 1}])
 
     def test_a_statement_that_takes_no_parameters(self):
-        with self.assertRaisesRegex(postgresql.Error, "takes none"):
-            self.cursor.execute("CREATE VIEW never AS SELECT :n::int", (1,))
+        for marker in ":n::int", ":n":
+            with self.assertRaisesRegex(postgresql.Error, "takes none"):
+                self.cursor.execute("CREATE VIEW never AS SELECT " + marker, (1,))
 
     def test_a_body_without_values(self):
         body = "CREATE FUNCTION pg_temp.part(a int[], n int) RETURNS int[] LANGUAGE sql AS $$ SELECT a[n :n] WHERE '{\"k\": 1}' ? 'k' $$"
@@ -548,11 +549,29 @@ class ParameterTypeTest(DatabaseTest):
                     told = [kind for kind, in self.cursor.execute("SELECT DISTINCT ON (number) kind FROM told ORDER BY number")]
                     self.assertEqual(told, ["int", "text", "float8", "text", "int", "int", "text", "float8"] * 3)
 
+    def test_a_value_means_the_same_beside_others(self):
+        """Some have types that the text refuses. That must not cost those of the others."""
+        create_table("visits", "code varchar(9), price numeric, day date")
+        psql("INSERT INTO visits VALUES ('5', 7.5, '2024-02-03')")
+        noon = datetime.datetime(2024, 2, 3, 12)
+        cases = [("day = ?", noon, False), ("round(?, 2)::text", 2.555, "2.56"), ("left('abc', ?)", 2.0, "ab"), ("price * ?", 2, "15"),
+                 ("day BETWEEN ? - id AND ?", noon.date(), True), ("to_json(?)::text", 2.5, "2.5")] + [("code = ?", 5, True)] * 5
+        for order in cases, cases[::-1], cases * 2:
+            text = "SELECT %s FROM visits, (VALUES (1)) ids(id)" % ", ".join(expression for expression, _, _ in order)
+            values = [value for expression, value, _ in order for _ in range(expression.count("?"))]
+            for run in range(2):
+                with self.subTest(text, run=run):
+                    row = self.cursor.execute(text, values).fetchone()
+                    self.assertEqual([value if isinstance(value, bool) else str(value) for value in row], [expected for _, _, expected in order])
+        self.cursor.execute("DELETE FROM visits WHERE code IN (%s) AND day = ?" % ", ".join("?" * 20), (*range(20), noon))
+        self.assertEqual(self.cursor.rowcount, 0)
+
     def test_values_are_not_narrowed(self):
-        create_table("typed", "n int, small smallint, d date")
-        psql("INSERT INTO typed VALUES (3, 3, '2024-01-02')")
+        create_table("typed", "n int, small smallint, d date, r real")
+        psql("INSERT INTO typed VALUES (3, 3, '2024-01-02', 65432.1)")
         cases = [("n / :x", 2.0, 1.5), ("n * :x", 1.5, 4.5), ("n > :x", 2.5, True), ("small < :x", 40000, True),
-                 ("n = :x", 2 ** 40, False), ("d < :x", datetime.datetime(2024, 1, 2, 9), True), ("n / :x", 2, 1)]
+                 ("n = :x", 2 ** 40, False), ("d < :x", datetime.datetime(2024, 1, 2, 9), True), ("n / :x", 2, 1),
+                 ("(r * :x)::numeric(9,2)::text", 0.31, "20283.95"), ("r = :x", 65432.1, True), ("r IN (:x, 1)", 65432.1, True)]
         for _ in range(4):
             for expression, value, expected in cases:
                 with self.subTest(expression, value=value):
@@ -610,14 +629,13 @@ class ParameterTypeTest(DatabaseTest):
         unclear = "Write its type behind the marker"
         misfit = "If a marker is meant as another type, write the type behind it"
         # A number has a type of its own, which some of them take.
-        texts, floats, all_kinds = (("7", "text"),), ((7.5, "float"), ("7", "text")), ((7, "int"), (7.5, "float"), ("7", "text"))
+        floats, all_kinds = ((7.5, "int"), ("7", "text")), ((7, "int"), (7.5, "int"), ("7", "text"))
         for statement, advice, kinds in (
-                ("SELECT 1 WHERE {:least} IS NULL", unclear, texts), ("SELECT 1 WHERE 1 = ? AND {?} IS NULL", unclear, texts),
                 ("SELECT 1 FROM typed WHERE at > current_date - {?}", misfit, floats),
                 ("SELECT 'ü€ü€ü€ü€ü€ü€' FROM typed WHERE name = :name AND at > current_date - {:days}", misfit, floats),
                 ("SELECT 1 FROM typed WHERE current_date - {:days} < at", misfit, floats),
                 ("UPDATE typed SET name = :name, at = now() - {:age}", misfit, all_kinds),
-                ("SELECT generate_series({:first}, :last)", misfit, floats)):
+                ("SELECT generate_series({:first}, :last)", misfit, (("7", "text"),))):
             marker = statement[statement.index("{") + 1:statement.index("}")]
             statement = statement.replace("{", "").replace("}", "")
             for value, cast in kinds:
@@ -634,11 +652,11 @@ class ParameterTypeTest(DatabaseTest):
                             self.assertNotIn("$" if marker != "?" else "$$", str(raised.exception))
                             self.connection.rollback()
 
-    def test_the_marker_that_has_no_type_is_named_and_not_a_number_beside_it(self):
+    def test_a_place_that_takes_anything(self):
         for _ in range(2):
-            for first, last, missed in (7, "seven", "last"), ("seven", 7, "first"), (7, None, "last"):
-                with self.assertRaisesRegex(postgresql.Error, "such as :%s::text$" % missed):
-                    self.cursor.execute("SELECT concat(:first, :last)", (first, last))
+            for value, expected in (7, "7"), ("seven", "seven"), (None, ""):
+                self.assertEqual(self.fetch("SELECT concat(:value, '')", (value,)), expected)
+                self.assertEqual(self.fetch("SELECT :value IS NULL", (value,)), value is None)
 
     def test_advice_on_texts_that_are_meant_as_something_else(self):
         create_table("typed", "at date")

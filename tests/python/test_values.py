@@ -308,6 +308,9 @@ class TimeTest(DatabaseTest):
             value = datetime(2024, 11, 3, 1, 30, fold=fold)
             row = self.cursor.execute("SELECT CAST(:a AS timestamptz)::text, CAST(:b AS timestamp)", (value, value)).fetchone()
             self.assertEqual(row, ("2024-11-03 %02d:30:00+00" % hour, value))
+        # But one that is calculated with is what it is as a constant.
+        for text in "SELECT age(:value, date '2024-01-01')::text", "SELECT age(:value, date '2024-01-01')::text UNION SELECT '5 mons'":
+            self.assertIn(("4 mons",), self.cursor.execute(text, (date(2024, 5, 1),)).fetchall())
         # Also for a function.
         psql("CREATE OR REPLACE FUNCTION show_instant(a timestamptz) RETURNS text LANGUAGE sql AS 'SELECT a::text'")
         self.addCleanup(psql, "DROP FUNCTION show_instant")

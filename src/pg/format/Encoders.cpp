@@ -363,6 +363,20 @@ bool ReadsAsMoment(std::int64_t number) {
     return isDate || isTime;
 }
 
+// Else the value is refused here, at each run.
+bool FitsNumberType(std::uint32_t typeOid, const Variant& value) {
+    if (const auto* number = value.Get<double>(); number && typeOid == oidFloat4) {
+        const auto single = static_cast<float>(*number);
+        return std::isinf(single) == std::isinf(*number) && (single == 0) == (*number == 0);
+    }
+    const auto* number = value.Get<std::int64_t>();
+    if (!number) return IsNumberType(typeOid);
+    return typeOid == oidInt2   ? std::in_range<std::int16_t>(*number)
+           : typeOid == oidInt4 ? std::in_range<std::int32_t>(*number)
+           : typeOid == oidOid  ? std::in_range<std::uint32_t>(*number)
+                                : IsNumberType(typeOid);
+}
+
 bool FitsUnknownType(const Variant& value) {
     if (const auto* number = value.Get<std::int64_t>()) return !ReadsAsMoment(*number);
     // A bytea reads a backslash in its own way, and may have zeros.
@@ -399,9 +413,9 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     if (typeOid == 0) return FitsUnknownType(value);
     // How a value is spelled depends on the type, unless the type is of the value's own kind.
     if (value.Get<bool>()) return typeOid == oidBool;
-    // A column that holds numbers by now would narrow a text that it is compared with.
+    // A column that holds integers by now would refuse the text of a fraction that it is compared with.
     const bool isNumber = value.IsWhole() || IsFractionKind(value) || ObjectOf<TPgNumeric>(value);
-    if (isNumber) return IsNumberType(typeOid) || (isStored && IsTextType(typeOid));
+    if (isNumber) return FitsNumberType(typeOid, value) || (IsTextType(typeOid) && (isStored || value.IsWhole()));
     if (const Bytes* bytes = value.Get<Bytes>()) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     }

@@ -17,21 +17,25 @@ struct Kinship {
     std::uint32_t Inferred;
 };
 
-// A value of the first type is the same as the second one, or is refused by it.
+// A value of the first type is meant as the second one, or is refused by it.
 constexpr Kinship Kin[] = {
-    {oidInt4, oidInt8},
     {oidFloat8, oidNumeric},
+    {oidBytea, oidUuid},
+};
+
+// So it is beside a column of the second type. Some are rounded there, or have our local time as their zone.
+constexpr Kinship KinOfColumns[] = {
+    {oidInt4, oidInt8},
+    {oidFloat8, oidFloat4},
     {oidNumeric, oidFloat4},
     {oidNumeric, oidFloat8},
     {oidNumeric, oidMoney},
-    {oidBytea, oidUuid},
     {oidDate, oidTimeStamp},
     {oidDate, oidTimeStampTZ},
     {oidTime, oidTimeTZ},
     {oidTimeStamp, oidTimeStampTZ},
     {oidTimeStampTZ, oidTimeStamp},
     {oidTimeTZ, oidTime},
-    {oidTime, oidInterval},
 };
 
 std::uint32_t TypeOfMoment(const Moment& moment) {
@@ -40,22 +44,22 @@ std::uint32_t TypeOfMoment(const Moment& moment) {
     return moment.Zone ? oidTimeStampTZ : oidTimeStamp;
 }
 
-// Whether a value of this type is the same value as the inferred one.
-bool IsSame(std::uint32_t own, std::uint32_t inferred, const Variant& value) {
-    if (inferred == oidOid && value.IsWhole()) return std::in_range<std::uint32_t>(value.ToInt64());
-    if (own == oidFloat8 && std::isinf(value.ToDouble())) return inferred == oidFloat4;  // not every server has it as a numeric
-    if (own == oidFloat8 && inferred == oidFloat4) return !(std::fabs(value.ToDouble()) > std::numeric_limits<float>::max());
-    const auto isKin = [&](const Kinship& kin) { return kin.Own == own && kin.Inferred == inferred; };
-    return own == inferred || std::ranges::any_of(Kin, isKin);
+// Whether a value of this kind is the same value as the inferred type.
+bool IsSame(std::uint32_t kind, std::uint32_t inferred, bool isCompared) {
+    const auto isKin = [&](const Kinship& kin) { return kin.Own == kind && kin.Inferred == inferred; };
+    return TypeOfKind(kind) == inferred || std::ranges::any_of(Kin, isKin) ||
+           (isCompared && std::ranges::any_of(KinOfColumns, isKin));
 }
 
 }  // namespace
 
-std::uint32_t GetConstantType(const Variant& value) {
+std::uint32_t GetKind(const Variant& value) {
     if (value.IsNull() || value.IsText()) return 0;
     if (value.Get<bool>()) return oidBool;
     if (value.Get<Bytes>()) return oidBytea;
-    if (value.Get<double>() || value.Get<float>()) return oidFloat8;
+    if (value.Get<double>() || value.Get<float>()) {
+        return std::fabs(value.ToDouble()) > std::numeric_limits<float>::max() ? LargeFloat : std::uint32_t{oidFloat8};
+    }
     if (value.Get<std::uint64_t>()) return oidNumeric;
     if (value.IsWhole()) return std::in_range<std::int32_t>(value.ToInt64()) ? oidInt4 : oidInt8;
     if (value.Type() == VarType::Currency || value.Type() == VarType::Bcd) return oidNumeric;
@@ -65,14 +69,11 @@ std::uint32_t GetConstantType(const Variant& value) {
     return dynamic_cast<const TPgNumeric*>(object->Get()) ? std::uint32_t{oidNumeric} : FindObjectType(**object);
 }
 
-std::uint32_t GetOwnType(std::uint32_t inferredType, const Variant& value) {
-    const auto own = GetConstantType(value);
-    if (own == 0 || own == inferredType) return 0;
-    if (inferredType == 0) return IsAlwaysItself(own) ? own : 0;
+std::uint32_t GetOwnType(std::uint32_t inferredType, std::uint32_t kind, bool isCompared) {
+    if (kind == 0 || IsSame(kind, inferredType, isCompared)) return 0;
     // What only the program knows may take bytes as they are.
-    if (own == oidBytea && inferredType != oidUnknown && !FindBuiltInType(inferredType)) return 0;
-    if (IsSame(own, inferredType, value)) return 0;
-    if (inferredType == oidDate && own == oidTimeStampTZ) return oidTimeStamp;  // its clock decides
+    if (kind == oidBytea && inferredType != oidUnknown && !FindBuiltInType(inferredType)) return 0;
+    if (inferredType == oidDate && kind == oidTimeStampTZ) return oidTimeStamp;  // its clock decides
     const auto item = FindItemType(inferredType);
-    return item != 0 && IsSame(own, item, value) ? item : own;
+    return item != 0 && IsSame(kind, item, true) ? item : TypeOfKind(kind);
 }

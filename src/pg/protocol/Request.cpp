@@ -169,6 +169,7 @@ void PgRequest::AddQuestion() {
 }
 
 void PgRequest::Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
+    while (!parameterTypes.empty() && parameterTypes.back() == 0) parameterTypes = parameterTypes.first(parameterTypes.size() - 1);
     AddQuestion();
     Add(Kind::Parse, 'P', [&] {
         auto& out = net_.Out();

@@ -107,6 +107,7 @@ public:
     // The same for a query that only has to be planned. It does not run, and so no log of statements has it.
     void Plan(std::string_view sql);
 
+    // The server infers the types that are 0 or missing.
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
     // Parses the text as the unnamed statement and waits for its description. What follows runs in the same transaction, whose
     // locks keep the tables as they are.

@@ -7,13 +7,35 @@
 #include "pg/protocol/PgError.h"
 #include "runtime/Text.h"
 
-std::string CodeOf(const std::exception_ptr& failure) {
+namespace {
+
+// Whether the expression at this place comes again with another ? for the same value.
+bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::size_t place) {
+    const std::string_view text = sql.Text;
+    for (const auto& marker : sql.Markers) {
+        const bool isBefore = marker.Start < place;
+        const auto rest = isBefore ? text.substr(marker.End, place + 1 - marker.End) : text.substr(place, marker.Start - place);
+        for (const auto& other : sql.Markers) {
+            const auto around = isBefore ? text.substr(other.End) : text.substr(0, other.Start);
+            if (&other != &marker && !other.HasName && !marker.HasName &&
+                (isBefore ? around.starts_with(rest) : around.ends_with(rest)) &&
+                params[other.Param].GetItemValue(item) == params[marker.Param].GetItemValue(item)) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
+}  // namespace
+
+EPgError ErrorOf(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
-        return error.ErrorCode;
+        return error;
     } catch (...) {
-        return {};
+        return {TPgSeverity::sUnknown, std::string()};
     }
 }
 
@@ -27,6 +49,12 @@ bool IsAboutTypes(std::string_view code) {
     return code.starts_with("22") || std::ranges::find(codes, code) != std::end(codes);
 }
 
+std::size_t FindUntyped(const EPgError& error) {
+    const std::string message = error.what();
+    const auto dollar = error.ErrorCode == "42P18" ? message.find('$') : message.npos;
+    return dollar == message.npos ? 0 : std::strtoul(message.c_str() + dollar + 1, nullptr, 10);
+}
+
 void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const TParamDescs& params, int item) {
     try {
         std::rethrow_exception(failure);
@@ -34,6 +62,17 @@ void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const
         const std::string_view code = error.ErrorCode;
         std::string message = error.what();
         const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
+        const auto withMessage = [&] {
+            return EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack,
+                            error.FileName, error.ProcedureName, error.Position, error.LineNumber);
+        };
+        // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
+        const auto before = CutToCharacters(sql.Text, static_cast<std::size_t>(std::max(error.Position, 1) - 1)).size();
+        const bool isAboutGroups = code == "42803" || code == "42P10";
+        if (isAboutGroups && ComesAgain(sql, params, item, before)) {
+            message += ". Each ? is a value of its own. Where an expression comes again, write one :name in its places";
+            throw withMessage();
+        }
         const bool isUnclear = code == "42P18" || code == "42P08";
         // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
         const bool isMisfit = code == "42804" || code == "42725" || (code == "42883" && (!has("(") || has("unknown")));
@@ -41,8 +80,7 @@ void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const
 
         // An unclear marker is named as "$2". What does not fit has a place in the text: most often the next marker is the cause.
         const auto& text = isUnclear ? message : sql.Text;
-        const auto before = isUnclear ? 0 : static_cast<std::size_t>(std::max(error.Position, 1) - 1);
-        auto dollar = text.find('$', CutToCharacters(text, before).size());
+        auto dollar = text.find('$', isUnclear ? 0 : before);
         if (dollar == text.npos) dollar = text.rfind('$');
         char* end = nullptr;
         const auto number = dollar == text.npos ? 0 : std::strtoul(text.c_str() + dollar + 1, &end, 10);
@@ -54,10 +92,9 @@ void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const
         if (isUnclear && hasName) message.replace(dollar, static_cast<std::size_t>(end - text.c_str()) - dollar, marker);
         message += isUnclear ? ". Write its type behind the marker, such as "
                              : ". If a marker is meant as another type, write the type behind it, such as ";
-        const auto type = GetTypeNameFor(params[param].GetItemValue(item));
-        // The server has taken a text for one by itself, and it was meant as something else.
-        message += marker + "::" + (isMisfit && type == "text" && has(" text") ? "date" : type);
-        throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
-                       error.ProcedureName, error.Position, error.LineNumber);
+        const std::string type = GetTypeNameFor(params[param].GetItemValue(item));
+        // What the server has refused already is no advice: a text, and a float, which has been tried as a numeric, too.
+        message += marker + "::" + (isMisfit && type == "text" && has(" text") ? "date" : type == "float" ? "int" : type);
+        throw withMessage();
     }
 }

@@ -5,11 +5,12 @@
 #include <string_view>
 
 #include "access/Params.h"
+#include "pg/protocol/PgError.h"
 #include "sql/ParsedSql.h"
 
 // Why the server refuses a statement before anything of it has run.
 
-std::string CodeOf(const std::exception_ptr& failure);  // empty when it is not the server's
+EPgError ErrorOf(const std::exception_ptr& failure);  // without a code when it is not the server's
 
 // What was guessed of a new text, or was known and is no longer true: a column more, a type that is gone (which is an internal
 // error), does not fit or has other checks, a plan that was dropped. A statement that was cancelled meanwhile must not run again.
@@ -19,7 +20,8 @@ bool MayBeOurFault(std::string_view code);
 bool IsAboutTypes(std::string_view code);
 
 inline constexpr std::string_view NoSuchStatement = "26000";
-inline constexpr std::string_view MissingType = "42P18";  // of a marker
+// The number of the marker for which the server finds no type; 0 when that is not what the error says.
+std::size_t FindUntyped(const EPgError& error);
 
 // The server infers the types of markers from the text. Where it finds none, or others than the program means, the error says how
 // to write one that fits the value.

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "pg/session/KnownStatements.h"
+#include "pg/statement/BatchWriter.h"
 #include "pg/statement/CommandResult.h"
 #include "pg/statement/StatementTypes.h"
 
@@ -26,15 +27,13 @@ struct RunOptions {
 
 // One run of a statement that may have parameters. Whatever the constructor takes must outlive this object.
 //
-// The server infers the types of the parameters from the text. It tells them in a description, together with the columns. A value
-// that is something else than the type it would get is declared with its own type (OwnTypes.h). Where the text refuses that, as a
-// text column refuses a number, the value goes as the server wants it.
+// What a run means depends on its text and on the kinds of its values (StatementTypes), and on nothing that ran before. For both
+// together the connection knows how the statement runs, once it has run. Then one round trip is enough.
 //
-// One round trip is enough when the last run of the text has brought a description, or when the values are right as texts for any
-// type. A new text goes with the types of its values at once; when it comes again, the answer also tells what the server would
-// infer, and so which of them are needed. If the server may refuse these types, or a value, a savepoint protects an open
-// transaction. In all other cases the statement is described first. That makes two round trips, or more when a type is refused or
-// is unknown here. Results that are read in blocks are always described first.
+// So it is for a new text whose values are right as texts for any type, or are declared with types of their own. When the server
+// refuses them, nothing has run: a savepoint protects an open transaction. In all other cases the statement is described first.
+// That makes two round trips, or more when a type is refused or is unknown here. Results that are read in blocks are always
+// described first.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
@@ -46,51 +45,31 @@ public:
     StatementDescription Describe(const ParameterTypes& declaredTypes);
 
 private:
-    using Types = ParameterTypes;
+    void SplitItems();
+    KnownStatement& GetFirst() const { return *ranges_.front().Known; }
 
     // A run in a single round trip.
     struct Attempt {
-        std::shared_ptr<KnownStatement> Plain;  // what is known of the text
-        std::shared_ptr<KnownStatement> Known;  // the same, or what is known of the text with the types declared for these values
-        bool IsNew = false;                     // it has no description yet
-        bool AsksPlain = false;                 // the text goes by itself, too, for what the server would infer
-        bool MayRefuseText = false;             // because of types
-        bool MayBeRefused = false;              // that, or a value may not suit its type
-        bool IsTrial = false;                   // so a savepoint protects the open transaction
+        bool MayBeRefused = false;  // and run in another way
+        bool IsTrial = false;       // so a savepoint protects the open transaction
+        bool TriesText = false;     // not only the values
         ServerPlans::Use Plan;
-
-        bool Declares() const { return Known != Plain; }
     };
-    std::optional<Attempt> PlanAttempt() const;
+    std::optional<Attempt> PlanAttempt();
     bool InOneTrip();
     bool AddFloatProof(PgRequest& request, const Attempt& attempt) const;
     void AddAttempt(PgRequest& request, const Attempt& attempt) const;
-    void LearnFrom(const Attempt& attempt) const;
-    bool IsGuess(const Attempt& attempt, const PgRequest& request, std::string_view code);
-    void LearnFromRefusal(const Attempt& attempt, const PgRequest& request, std::string_view code);
-    void NoteRefused(KnownStatement& plain) const;
+    void AddText(PgRequest& request, std::string_view name, const ItemRange& range,
+                 std::span<const std::int16_t> resultFormats) const;
+    void LearnFromAnswer();
+    bool GoesAgain(const Attempt& attempt, const PgRequest& request, const std::exception_ptr& failure);
 
-    KnownStatement Remember(const StatementDescription& description, const Types& declaredTypes, const StatementPlan& plan) const;
-    KnownStatement RememberRefused() const;
-    void Forget(const KnownStatement& known) const;
+    void Learn(const std::shared_ptr<KnownStatement>& known, KnownStatement next);
+    void Forget(KnownStatement& known);
 
-    void Remember(KnownStatement& plain, TakenTypes taken) const;
-    Types GetOwnTypes(const KnownStatement& plain, int item) const {
-        return mayDeclare_ ? types_.GetOwnTypes(plain, item) : Types();
-    }
-    bool KnowsTypes(const KnownStatement& plain, const Types& ownTypes) const {
-        const auto accepted = ownTypes.empty() ? ownTypes : plain.FindTaken(ownTypes);
-        return accepted && !(accepted->empty() && plain.IsRefused);
-    }
-    bool KnowsTypesOfBatch(const KnownStatement& plain) const;
-    int FindOtherTypes(const KnownStatement& plain, int item) const;
-    int End() const { return options_.Item + options_.Items; }
-
-    void RunDescribed(const std::string& text, const Types& declaredTypes);
-    KnownStatement DescribePlain(TextDescriber& describer, const Types& declaredTypes) const;
-    KnownStatement DescribeDeclared(TextDescriber& describer, KnownStatement& plain, const Types& ownTypes) const;
+    void RunDescribed(const ParameterTypes& declaredTypes);
     TPgSQLItemDescs AskForColumns() const;
-    void AddDescribed(PgRequest& request, const KnownStatement& known) const;
+    void AddDescribed(PgRequest& request) const;
 
     bool AreTypesSure() const { return isDescribed_ && !mayHaveMoved_; }
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known) const;
@@ -98,8 +77,8 @@ private:
               std::span<const std::int16_t> resultFormats) const;
 
     bool MayTakeLists() const;
-    bool AskForLists() const;
-    void AddBatch(PgRequest& request, const KnownStatement& known) const;
+    bool AskForLists();
+    void AddBatch(PgRequest& request) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
@@ -107,14 +86,11 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     const StatementTypes types_;
-    const std::uint64_t changes_;    // of the session, before this run
-    const std::string* text_;        // the statement's, or the one that runs in its place
-    Types refused_;                  // by the text, all together
-    bool areValuesRefused_ = false;  // beside such types: without them they may do
-    bool mayDeclare_ = true;         // what the values are
-    bool isTextWrong_ = false;       // whatever types are declared
-    bool hasLearned_ = false;        // from a refusal, what the next attempt needs
-    bool asLists_ = false;           // the rows of a batch
-    bool isDescribed_ = false;       // by the server, in this very run
-    bool mayHaveMoved_ = false;      // to another server, since then
+    const std::uint64_t changes_;      // of the session, before this run
+    const std::string* text_;          // the statement's, or the one that runs in its place
+    std::optional<EPgError> refusal_;  // of a new text
+    bool asLists_ = false;             // the rows of a batch
+    bool isDescribed_ = false;         // by the server, in this very run
+    bool mayHaveMoved_ = false;        // to another server, since then
+    std::vector<ItemRange> ranges_;    // a single one, but for batches
 };

@@ -29,23 +29,34 @@ bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasS
 // A call takes its values as a column would. Functions in other queries have parameters of their own.
 bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) || !sql.IsSelect; }
 
-std::uint32_t GetOwnType(MarkerPlace place, std::uint32_t inferredType, const Variant& value) {
-    const auto* number = value.Get<std::int64_t>();
-    const auto isNarrow = [&] {
-        constexpr std::uint32_t types[] = {oidInt2, oidInt4, oidInt8, oidDate};
-        return std::ranges::find(types, inferredType) != std::end(types) ||
-               (inferredType == oidUnknown && IsNumberType(GetConstantType(value)));
-    };
+bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8; }
+
+std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
+    const auto own = TypeOfKind(kind);
     switch (place) {
         case MarkerPlace::Column:
-            // For a type that nobody knows yet, -1 leaves as a text, and would be another oid. As an int8 it is refused there.
-            return inferredType == 0 && number && *number < 0 ? std::uint32_t{oidInt8} : 0;
+            return 0;
         case MarkerPlace::Cast:
-            // The program has named the type. Still it wants 2.5 to be rounded, not refused.
-            return !number && isNarrow() ? GetOwnType(inferredType, value) : 0;
-        default:
-            return GetOwnType(inferredType, value);
+        case MarkerPlace::Compared: {
+            const bool isRounded = IsInteger(inferred) || inferred == oidDate || kind == LargeFloat;
+            return isRounded && inferred != 0 ? GetOwnType(inferred, kind, place == MarkerPlace::Compared) : 0;
+        }
+        case MarkerPlace::Anything:
+            return kind == 0 ? std::uint32_t{oidText} : own;
+        case MarkerPlace::Alone:
+            return own;
+        case MarkerPlace::Operand:
+        case MarkerPlace::Argument:  // the server may want a numeric instead of a float8, and bytes for a type of the program's
+                                     // own
+            if (inferred == 0) return own == oidFloat8 || own == oidBytea ? 0 : own;
+            if (place == MarkerPlace::Argument && own == oidFloat8 && IsInteger(inferred))
+                return oidNumeric;  // as in mod(n, 2.5)
+            return GetOwnType(inferred, kind, false);
+        case MarkerPlace::Expression:
+            if (inferred == 0) return own == oidInt4 || own == oidInt8 || own == oidBool ? own : 0;
+            return GetOwnType(inferred, kind, true);
     }
+    return 0;
 }
 
 }  // namespace
@@ -53,11 +64,103 @@ std::uint32_t GetOwnType(MarkerPlace place, std::uint32_t inferredType, const Va
 StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection)
     : sql_(sql), params_(params), connection_(connection), isStored_(MayStore(sql)) {}
 
+// Types
+
+bool StatementTypes::OnlyFillsColumns() const {
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        if (GetPlace(i) != MarkerPlace::Column) return false;
+    }
+    return true;
+}
+
+bool StatementTypes::IsCalculatedWith(std::size_t param) const {
+    return GetPlace(param) == MarkerPlace::Argument || GetPlace(param) == MarkerPlace::Operand;
+}
+
+bool StatementTypes::MayMissTypes() const {
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        if (IsCalculatedWith(i)) return true;
+    }
+    return false;
+}
+
+bool StatementTypes::IsLeftToServer(std::size_t param) const {
+    const auto place = GetPlace(param);
+    return place == MarkerPlace::Column || place == MarkerPlace::Cast || place == MarkerPlace::Compared;
+}
+
+std::uint32_t StatementTypes::FindKind(std::size_t param, int item) const {
+    const auto place = GetPlace(param);
+    const auto& value = GetValue(param, item);
+    const bool isStored = place == MarkerPlace::Column || (place == MarkerPlace::Cast && value.Get<std::int64_t>());
+    return isStored || sql_.IsCall ? 0 : GetKind(value);
+}
+
+ParameterTypes StatementTypes::GetKinds(int item) const {
+    ParameterTypes kinds(sql_.Bound.size());
+    for (std::size_t i = 0; i < kinds.size(); ++i) kinds[i] = FindKind(i, item);
+    return kinds;
+}
+
+bool StatementTypes::HasKinds(int item, const ParameterTypes& kinds) const {
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+        if (FindKind(i, item) != kinds[i]) return false;
+    }
+    return true;
+}
+
+ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const {
+    ParameterTypes types(kinds.size());
+    if (inferred.empty() && !sql_.IsQuery()) return types;  // it may take no parameters at all
+    for (std::size_t i = 0; i < types.size() && !sql_.IsCall; ++i) {
+        const auto place = GetPlace(i);
+        auto type = inferred.empty() ? 0 : inferred[i];
+        if (place == MarkerPlace::Cast) type = connection_.GetTypes().GetWireType(type);  // a domain rounds as its base type
+        types[i] = ChooseType(place, kinds[i], type);
+        const bool hasNoZone = kinds[i] == oidTimeStamp || kinds[i] == oidDate;
+        if (place == MarkerPlace::Operand && hasNoZone && IsInstantElsewhere(i, inferred)) types[i] = oidTimeStampTZ;
+    }
+    return types;
+}
+
+// As in moment >= :day AND moment < :day + interval '1 day'. The value is our local time at both ends.
+bool StatementTypes::IsInstantElsewhere(std::size_t param, const ParameterTypes& inferred) const {
+    for (std::size_t i = 0; i < inferred.size(); ++i) {
+        const bool isSame = sql_.Bound[i] == sql_.Bound[param] && GetPlace(i) == MarkerPlace::Compared;
+        if (isSame && inferred[i] == oidTimeStampTZ) return true;
+    }
+    return false;
+}
+
+// An oid makes a large number of "-1", and a bytea a single byte of "\\x41".
+ParameterTypes StatementTypes::GetTypes(const KnownStatement& known, int item, int end) const {
+    auto types = known.DeclaredTypes;
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        if (GetPlace(i) != MarkerPlace::Column || types[i] != 0) continue;
+        const auto* last = FindBuiltInType(known.WireTypes[i]);
+        const bool wasText = last && last->Kind == PgBuiltInType::Text;
+        for (int next = item; next < end && types[i] == 0 && (wasText || known.IsNew); ++next) {
+            const auto& value = GetValue(i, next);
+            const auto* text = value.Get<std::string>();
+            const auto* number = value.Get<std::int64_t>();
+            if (wasText && text && text->find('\\') != text->npos) types[i] = known.ParamTypes[i];
+            if (known.IsNew && number && *number < 0) types[i] = oidInt8;
+        }
+    }
+    return types;
+}
+
 // Described first
 
-KnownStatement StatementTypes::Interpret(const StatementDescription& description,
-                                         std::vector<std::uint32_t> declaredTypes) const {
+KnownStatement StatementTypes::Interpret(const StatementDescription& description, ParameterTypes declaredTypes,
+                                         ParameterTypes kinds) const {
     KnownStatement known;
+    known.Kinds = std::move(kinds);
+    known.Kinds.resize(sql_.Bound.size());
+    known.DeclaredTypes = std::move(declaredTypes);
+    known.DeclaredTypes.resize(sql_.Bound.size());
+    known.AskedTypes = known.DeclaredTypes;
+    known.InferredTypes = description.ParamTypes;
     known.CanHavePlan = true;
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
@@ -66,7 +169,6 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
         known.CanHavePlan &= type == 0 || SurvivesCasts(wireType, isStored_);
     }
     known.ParamTypes = description.ParamTypes;
-    known.DeclaredTypes = std::move(declaredTypes);
 
     auto& formats = known.ResultFormats;
     const auto& columns = description.Columns;
@@ -114,25 +216,17 @@ bool StatementTypes::CanRunNewAtOnce() const {
     return sql_.IsQuery() && !connection_.GetProtocol().TakesOnlyTexts && AreTextsExact(MayReturnStyles());
 }
 
-KnownStatement StatementTypes::GetUnknown(std::vector<std::uint32_t> declaredTypes) const {
+KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     KnownStatement unknown;
-    unknown.WireTypes = declaredTypes;
-    unknown.WireTypes.resize(sql_.Bound.size());
-    unknown.ParamTypes = unknown.WireTypes;
-    unknown.DeclaredTypes = std::move(declaredTypes);
+    unknown.IsNew = true;
+    unknown.Kinds = std::move(kinds);
+    unknown.DeclaredTypes = unknown.AskedTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
     if (MayReturnStyles()) unknown.ResultFormats = {TextFormat};
     unknown.HasStyles = MayReturnStyles();
     return unknown;
 }
 
-KnownStatement StatementTypes::GetRefused() const {
-    KnownStatement refused;
-    refused.IsRefused = true;
-    refused.ParamTypes = refused.WireTypes = std::vector<std::uint32_t>(sql_.Bound.size(), oidUnknown);
-    return refused;
-}
-
-bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int items) const {
+bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int end) const {
     if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact(known.HasStyles))) return false;
     const auto& protocol = connection_.GetProtocol();
     const auto needsLookUp = [this](auto type) {
@@ -146,13 +240,12 @@ bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int ite
                protocol.GetParameterStatus("server_encoding") != protocol.GetParameterStatus("client_encoding");
     };
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        for (int next = item; next < item + items; ++next) {
+        for (int next = item; next < end; ++next) {
             const auto& value = GetValue(i, next);
             if (!FitsAnyType(known.WireTypes[i], value, isStored_)) return false;
             if (known.WireTypes[i] == 0 && isConverted(value)) return false;
             // Where the column has a zone by now, the value would lose its own.
-            const bool isDeclared = !known.DeclaredTypes.empty() && known.DeclaredTypes[i] == oidTimeStamp;
-            if (isDeclared && GetConstantType(value) == oidTimeStampTZ) return false;
+            if (known.DeclaredTypes[i] == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;
         }
     }
     return true;
@@ -169,54 +262,31 @@ bool StatementTypes::SpellsMoney(std::span<const std::uint32_t> paramTypes, int 
     return false;
 }
 
-// A smallint takes only small numbers as texts, and a boolean only 0 and 1. A parameter that the text has by itself has no value.
+// The text may refuse a type that is declared to it, or miss one, and a column the text of a number. A parameter that the text
+// has by itself has no value.
 bool StatementTypes::MayBeRefused(int item) const {
     if (std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers)) return true;
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        const auto* number = GetValue(i, item).Get<std::int64_t>();
-        if (number && *number != 0 && *number != 1) return true;
+        const auto& value = GetValue(i, item);
+        const bool mayNotFit =
+            IsLeftToServer(i) ? value.Get<std::int64_t>() != nullptr : IsCalculatedWith(i) || GetKind(value) != 0;
+        if (mayNotFit) return true;
     }
     return false;
+}
+
+bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int end) const {
+    if (known.DeclaredTypes != Choose(known.Kinds, {})) return false;
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        if (known.DeclaredTypes[i] != 0) continue;
+        for (int next = item; next < end; ++next) {
+            const auto type = TypeOfKind(GetKind(GetValue(i, next)));
+            if (type != 0 && !(IsNumberType(type) && IsLeftToServer(i))) return false;
+        }
+    }
+    return true;
 }
 
 std::span<const std::int16_t> StatementTypes::GetResultFormats(const KnownStatement& known, bool isSure) const {
     return !isSure && ReadsTexts(known) ? std::span(&TextFormat, 1) : std::span(known.ResultFormats);
-}
-
-// Declared types
-
-std::vector<std::uint32_t> StatementTypes::GetOwnTypes(const KnownStatement& known, int item) const {
-    std::vector<std::uint32_t> types;
-    if (sql_.IsCall) return types;
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        const auto type = GetOwnType(GetPlace(i), known.WireTypes[i], GetValue(i, item));
-        if (type == 0) continue;
-        types.resize(sql_.Bound.size());
-        types[i] = type;
-    }
-    return types;
-}
-
-bool StatementTypes::NeedNoTypes(const KnownStatement& known) const {
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        if (GetPlace(i) != MarkerPlace::Column || known.WireTypes[i] == 0) return false;
-    }
-    return true;
-}
-
-bool StatementTypes::DependOnColumns(int item, int end) const {
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        for (int next = item; next < end; ++next) {
-            const auto type = GetConstantType(GetValue(i, next));
-            if (type != 0 && !(IsNumberType(type) && GetPlace(i) != MarkerPlace::Expression)) return true;
-        }
-    }
-    return false;
-}
-
-bool StatementTypes::HasSameOthers(const KnownStatement& plain, const KnownStatement& declared) const {
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        if (declared.DeclaredTypes[i] == 0 && declared.WireTypes[i] != plain.WireTypes[i]) return false;
-    }
-    return true;
 }

@@ -14,45 +14,61 @@ class TPgSQLConnection;
 // Chooses the types in which the parameters of a statement are declared, and the formats of its values and columns. Whatever the
 // constructor takes must outlive this object.
 //
-// The server infers a parameter's type from the text, and would make something else of some values: such a value is declared with
-// a type of its own. Where it goes into a column, the column decides. In which form the others are sent depends on how sure the
-// inferred types are. Those of a description in the same request are sure, those of an earlier run may have changed, and of a new
-// text nothing is known.
+// What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
+// declared only where the server finds no type for them. Any other value is declared as what it is,
+//
+//   stored   SET a = :v, VALUES (:v)     never: the column decides
+//   cast     :v::date                    where the server would round it: a number to an integer, a time stamp to a date
+//   compared a = :v, a IN (:v)           the same
+//   alone    SELECT :v, :v IS NULL       always
+//   argument f(:v), a + :v               always, but a float may be a numeric, and a day with a :name that is also compared an
+//   instant else     coalesce(a, :v), a || :v    unless the inferred type holds the same value
+//
+// So what is written or compared counts as its column keeps it: a float is rounded to a real, and a moment without a zone is our
+// local time. What is calculated with is what it is as a constant in SQL. TypeFinder goes on from here where the text refuses a
+// type.
 class StatementTypes {
 public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
 
-    // What the next run must know of the description.
-    KnownStatement Interpret(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes = {}) const;
+    // Of the values of an item, 0 where they do not matter.
+    ParameterTypes GetKinds(int item) const;
+    bool HasKinds(int item, const ParameterTypes& kinds) const;
+    bool OnlyFillsColumns() const;                 // so none matters
+    bool IsLeftToServer(std::size_t param) const;  // until it infers a type that would round the value
+    // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
+    // long as nobody has asked. Then only what is sure is declared.
+    ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
 
-    // What stands for a new text, whose columns come back as texts, and for one that the server refuses without declared types.
-    KnownStatement GetUnknown(std::vector<std::uint32_t> declaredTypes) const;
-    KnownStatement GetRefused() const;
+    // The same for the values of these items, which go as texts: with what keeps a column of another type than the last run had,
+    // or of one that nobody knows yet, from reading such a text in its own way.
+    ParameterTypes GetTypes(const KnownStatement& known, int item, int end) const;
+
+    // What the next run must know of the description.
+    KnownStatement Interpret(const StatementDescription& description, ParameterTypes declaredTypes, ParameterTypes kinds) const;
+
+    // What stands for a new text, whose columns come back as texts.
+    KnownStatement GetUnknown(ParameterTypes kinds) const;
     bool CanRunNewAtOnce() const;  // where such texts are exact
 
     // Whether the session must be asked how it writes money. Plain values for money aside, which have another form.
     bool SpellsMoney(std::span<const std::uint32_t> paramTypes, int item, int items) const;
 
     // Whether the statement need not be described first: the values of these items are right, or refused before anything has run.
-    bool CanRunAtOnce(const KnownStatement& known, int item, int items) const;
+    bool CanRunAtOnce(const KnownStatement& known, int item, int end) const;
     bool MustProveFloats(const KnownStatement& known) const;  // when its columns come as texts, see FloatTexts
-    bool MayBeRefused(int item) const;                        // by a type that is not known yet, as 5 is by a boolean
+    bool MayMissTypes() const;                                // of texts, for f(:v) may be one of many functions
+    bool MayBeRefused(int item) const;                        // as a new text, which may run in another way
 
-    // Those that are to be declared, since the values are something else than what the server takes them for. Empty for most
-    // statements. known: as the server describes the text by itself.
-    std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, int item) const;
-
-    bool NeedNoTypes(const KnownStatement& known) const;  // GetOwnTypes is empty whatever the values are: they only fill columns
-
-    // Whether the values of these items take other forms for other columns. Numbers that are stored do not.
-    bool DependOnColumns(int item, int end) const;
-
-    // Whether declaring them changes no type of another parameter.
-    bool HasSameOthers(const KnownStatement& plain, const KnownStatement& declared) const;
+    // Whether the values of these items go the same way when the names of the text mean other tables and functions by now.
+    bool FitsAnyTables(const KnownStatement& known, int item, int end) const;
 
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
 
 private:
+    std::uint32_t FindKind(std::size_t param, int item) const;
+    bool IsInstantElsewhere(std::size_t param, const ParameterTypes& inferred) const;
+    bool IsCalculatedWith(std::size_t param) const;
     bool ReadsTexts(const KnownStatement& known) const;
     bool AreTextsExact(bool haveStyles) const;
     bool MayReturnStyles() const;  // as a new text

@@ -1,6 +1,7 @@
 #include "pg/statement/TextDescriber.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
@@ -19,8 +20,13 @@ void TextDescriber::Begin() {
     connection_.GetInternalTransaction().AddBegin(*request_);
 }
 
-StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes, bool isTrial) {
+StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes, Others others, bool isTrial) {
+    isParsed_ = false;
     if (isTrial) request_->Prelude(BeginTrial);
+    for (const auto& types : others) {
+        request_->Parse("", text_, types);
+        request_->DescribeStatement("");
+    }
     auto description = request_->Describe(text_, declaredTypes);
     if (isTrial) request_->Prelude(EndTrial);
     if (description.ParamTypes.size() != sql_.Bound.size()) {
@@ -31,6 +37,7 @@ StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes
     const bool isAnotherRequest = LookUpTypesOf(description);
     if (isAnotherRequest || isTrial) request_->Parse("", text_, description.ParamTypes);
     mayHaveMoved_ = isAnotherRequest && connection_.GetProtocol().GetLent();
+    isParsed_ = true;
     return description;
 }
 
@@ -57,17 +64,26 @@ bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     return true;
 }
 
-std::optional<StatementDescription> TextDescriber::TryDescribing(const ParameterTypes& declaredTypes) {
+std::vector<StatementDescription> TextDescriber::DescribeTogether(std::span<const ParameterTypes> declaredTypes) {
+    auto last = TryDescribing(declaredTypes.back(), declaredTypes.first(declaredTypes.size() - 1));
+    auto descriptions = std::exchange(result_.Descriptions, {});
+    result_.Restart();
+    if (last) descriptions.push_back(std::move(*last));
+    if (descriptions.size() != declaredTypes.size()) descriptions.clear();
+    return descriptions;
+}
+
+std::optional<StatementDescription> TextDescriber::TryDescribing(const ParameterTypes& declaredTypes, Others others) {
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
     const bool isTrial = status == 'T';
     bool isAboutTypes = false;
-    ++tries_;
     try {
-        return Describe(declaredTypes, isTrial);
+        return Describe(declaredTypes, others, isTrial);
     } catch (const EPgError& error) {
         isAboutTypes = IsAboutTypes(error.ErrorCode);
-        isTypeMissing_ = error.ErrorCode == MissingType;
+        refusal_ = error;
+        refusal_->Position -= static_cast<int>(text_.size() - sql_.Text.size());  // a DECLARE in front
         if (!isAboutTypes && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();
         if (!UndoAttempt(protocol, status, isTrial)) throw;
@@ -77,30 +93,8 @@ std::optional<StatementDescription> TextDescriber::TryDescribing(const Parameter
     return Describe(declaredTypes);  // outside of the trial the same error ends the transaction, and frees its locks
 }
 
-ParameterTypes TextDescriber::FindTaken(const ParameterTypes& refused) {
-    std::vector<std::size_t> places;
-    for (std::size_t i = 0; i < refused.size(); ++i) {
-        if (refused[i] != 0) places.push_back(i);
-    }
-    ParameterTypes accepted(refused.size());
-    AddTaken(refused, places, accepted);
-    if (std::ranges::count(accepted, 0) == std::ssize(accepted)) accepted.clear();
-    return accepted;
-}
-
-// The types at these places are refused together. Their halves are tried, as long as that is worth it.
-void TextDescriber::AddTaken(const ParameterTypes& wanted, std::span<const std::size_t> places, ParameterTypes& accepted) {
-    constexpr int maxTries = 12;
-    if (places.size() < 2) return;
-    const auto middle = places.size() / 2;
-    for (const auto half : {places.first(middle), places.subspan(middle)}) {
-        if (tries_ >= maxTries) return;
-        auto next = accepted;
-        for (const auto place : half) next[place] = wanted[place];
-        if (TryDescribing(next)) {
-            accepted = std::move(next);
-        } else {
-            AddTaken(wanted, half, accepted);
-        }
-    }
+void TextDescriber::GoOnWith(const StatementDescription& description) {
+    if (isParsed_) return;
+    request_->Parse("", text_, description.ParamTypes);
+    mayHaveMoved_ = connection_.GetProtocol().GetLent() != nullptr;
 }

@@ -3,7 +3,9 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
+#include "pg/protocol/PgError.h"
 #include "pg/protocol/Request.h"
 #include "pg/session/KnownStatements.h"
 
@@ -26,18 +28,22 @@ public:
     bool MayHaveMoved() const { return mayHaveMoved_; }  // to another server, since the last description
 
     // With these types of parameters. An error ends the transaction.
-    StatementDescription Describe(const ParameterTypes& declaredTypes) { return Describe(declaredTypes, false); }
-    // Nothing when the server refuses the text because of types. Then an open transaction is as it was.
-    std::optional<StatementDescription> TryDescribing(const ParameterTypes& declaredTypes);
-    bool IsTypeMissing() const { return isTypeMissing_; }  // that of a marker, as the last refusal said
-    // The text refuses these types together. One of them does not take the others along: returns those that it takes.
-    ParameterTypes FindTaken(const ParameterTypes& refused);
+    StatementDescription Describe(const ParameterTypes& declaredTypes) { return Describe(declaredTypes, {}, false); }
+
+    // Nothing when the server refuses the text because of types. Then an open transaction is as it was. The result hears what the
+    // text is with the types of the others.
+    using Others = std::span<const ParameterTypes>;
+    std::optional<StatementDescription> TryDescribing(const ParameterTypes& declaredTypes, Others others = {});
+    const EPgError& GetRefusal() const { return *refusal_; }  // why there was nothing
+    // The same with several sets of types in one round trip; nothing when one is refused.
+    std::vector<StatementDescription> DescribeTogether(std::span<const ParameterTypes> declaredTypes);
+    // The request has the text as it was described, whatever has been tried since.
+    void GoOnWith(const StatementDescription& description);
 
 private:
     void Begin();
-    StatementDescription Describe(const ParameterTypes& declaredTypes, bool isTrial);
+    StatementDescription Describe(const ParameterTypes& declaredTypes, Others others, bool isTrial);
     bool LookUpTypesOf(const StatementDescription& description);
-    void AddTaken(const ParameterTypes& wanted, std::span<const std::size_t> places, ParameterTypes& accepted);
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
@@ -46,7 +52,7 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     std::optional<PgRequest> request_;
-    int tries_ = 0;
     bool mayHaveMoved_ = false;
-    bool isTypeMissing_ = false;
+    bool isParsed_ = false;  // the request has the text as the last description tells
+    std::optional<EPgError> refusal_;
 };

@@ -14,7 +14,7 @@ std::string Join(const std::vector<std::string>& names) {
 
 TEST(CommandText, NumbersMarkers) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
-        {"SELECT * FROM t WHERE a = :a OR b = :A OR c = :\"b \"\"c\"", "SELECT * FROM t WHERE a = $1 OR b = $1 OR c = $2",
+        {"SELECT * FROM t WHERE a = :a OR b = :A OR c = :\"b \"\"c\"", "SELECT * FROM t WHERE a = $1 OR b = $2 OR c = $3",
          "a,b \"c"},
         {"SELECT ?, :2, ?, :from", "SELECT $1, $2, $3, $4", "p1,2,p2,from"},
         {"SELECT d \\? 'k', d \\?| :k", "SELECT d ? 'k', d ?| $1", "k"},
@@ -40,9 +40,28 @@ TEST(CommandText, NumbersMarkers) {
         EXPECT_EQ(sql.Text, expected);
         EXPECT_EQ(Join(sql.Params), params) << text;
         EXPECT_FALSE(sql.HasDollarQuotes) << text;
+        int number = 0;
         for (const auto& marker : sql.Markers) {
-            EXPECT_EQ(sql.Text.substr(marker.Start, marker.End - marker.Start), "$" + std::to_string(marker.Param + 1)) << text;
+            EXPECT_EQ(sql.Text.substr(marker.Start, marker.End - marker.Start), "$" + std::to_string(++number)) << text;
         }
+    }
+}
+
+// The server compares expressions there.
+TEST(CommandText, MergesEqualMarkersWhereRowsAreGrouped) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"SELECT f(:u, a), :b FROM t WHERE :u IS NULL OR c = :u GROUP BY f(:U, a), :b::int",
+         "SELECT f($1, a), $2 FROM t WHERE $3 IS NULL OR c = $4 GROUP BY f($1, a), $5::int"},
+        {"SELECT DISTINCT a + :a FROM t ORDER BY a + :a", "SELECT DISTINCT a + $1 FROM t ORDER BY a + $1"},
+        {"SELECT a / :a FROM t WHERE b = :a OR (c = :a) GROUP BY a / :a", "SELECT a / $1 FROM t WHERE b = $2 OR (c = $3) GROUP BY a / $1"},
+        {"SELECT 1 WHERE a IS DISTINCT FROM :a OR b IS NOT DISTINCT FROM :a",
+         "SELECT 1 WHERE a IS DISTINCT FROM $1 OR b IS NOT DISTINCT FROM $2"},
+    };
+    for (const auto& [text, expected] : cases) {
+        const auto sql = ParseSql(text);
+        EXPECT_EQ(sql.Text, expected);
+        EXPECT_EQ(sql.Bound.size(), sql.Places.size());
+        for (const auto& marker : sql.Markers) EXPECT_EQ(sql.Text[marker.Start], '$') << text;
     }
 }
 
@@ -54,21 +73,29 @@ TEST(CommandText, KeepsEqualNamesApartOnRequest) {
 
 TEST(CommandText, TellsWhereMarkersStand) {
     const std::pair<const char*, const char*> cases[] = {
-        {"INSERT INTO t (a, b) VALUES (:a, :b * 2), (:c, lower(:d)) RETURNING coalesce(:e, 1)", "c-c--"},
-        {"INSERT INTO t SELECT :a, :b AS b, 1 + :c, :d::int FROM x WHERE y = :e", "cc-t-"},
+        {"INSERT INTO t (a, b) VALUES (:a, :b * 2), (:c, lower(:d)) RETURNING coalesce(:e, 1)", "cocf-"},
+        {"INSERT INTO t SELECT :a, :b AS b, 1 + :c, :d::int FROM x WHERE y = :e", "ccotx"},
         {"INSERT INTO t SELECT :a FROM x UNION SELECT :b", "--"},
-        {"INSERT INTO t SELECT * FROM (VALUES (:a)) v", "-"},
-        {"UPDATE t SET a = :a, b[:b] = :c, d = :d = :e, f = (SELECT 1 WHERE x = :f UNION SELECT 2), g = :g WHERE h = :h", "c-c---c-"},
-        {"UPDATE t SET (a, b) = (:a, 2 * :b), (c, d) = ROW(:c, :d), e = f(:e) FROM x", "c-cc-"},
-        {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET b = :b, c = t.c + :c WHERE t.a = :a", "-c-"},
-        {"MERGE INTO t USING x ON x.a = :a WHEN MATCHED THEN UPDATE SET b = :b WHEN NOT MATCHED THEN INSERT VALUES (:c)", "-cc"},
-        {"WITH w AS (UPDATE t SET a = :a RETURNING b) SELECT :b, (:c) FROM w", "c--"},
-        {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "tt---t"},
-        {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "-c"},
+        {"INSERT INTO t SELECT * FROM (VALUES (:a)) v", "l"},
+        {"UPDATE t SET a = :a, b[:b] = :c, d = :d = :e, f = (SELECT 1 WHERE x = :f UNION SELECT 2), g = :g WHERE h = :h", "c-cx-xcx"},
+        {"UPDATE t SET (a, b) = (:a, 2 * :b), (c, d) = ROW(:c, :d), e = f(:e) FROM x", "coccf"},
+        {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET b = :b, c = t.c + :c WHERE t.a = :a", "ccox"},
+        {"MERGE INTO t USING x ON x.a = :a WHEN MATCHED THEN UPDATE SET b = :b WHEN NOT MATCHED THEN INSERT VALUES (:c)", "xcc"},
+        {"WITH w AS (UPDATE t SET a = :a RETURNING b) SELECT :b, (:c) FROM w", "cll"},
+        {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "tto-tott"},
+        {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "foff-xa--"},
+        {"SELECT 1 WHERE :a IS NULL OR NOT (:b) IS NOT NULL AND b + :c IS NULL AND :d IS TRUE AND f(:e) IS NULL", "aaoxf"},
+        {"SELECT concat(:a), 1 WHERE :b IS NULL UNION SELECT 2 WHERE x BETWEEN 1 AND :c IS NULL ORDER BY :d IS NULL", "aaxa"},
+        {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "ffffxx"},
+        {"UPDATE t SET (a, b) = (SELECT a, :a), c = (SELECT :b UNION SELECT :c)", "l--"},
+        {"SELECT DISTINCT (a, :a) FROM t WHERE (a, b) > (:b, :c) AND (a, b) IN ((:d, :e), (:f, 1))", "f-----"},
+        {"SELECT set, a = :a, b * (:b), (:c) / b FROM t", "xoo"},
+        {"WITH w AS (INSERT INTO t VALUES (:a)) SELECT 1 WHERE (a IN (:b, :c)) UNION SELECT 2", "cxx"},
+        {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "lc"},
     };
     for (const auto& [text, expected] : cases) {
         std::string found;
-        for (const auto place : ParseSql(text).Places) found += "-ct"[static_cast<int>(place)];
+        for (const auto place : ParseSql(text).Places) found += "ctxalof-"[static_cast<int>(place)];
         EXPECT_EQ(found, expected) << text;
     }
 }
@@ -81,9 +108,9 @@ TEST(CommandText, FindsMarkersInDollarBlocks) {
     EXPECT_TRUE(block.Bound.empty());
 
     const ParsedSql mixed = ParseSql("SELECT $a$:x $b$ ? $b$:z$a$, :y, :x, $$none$$, '$$', :y");
-    EXPECT_EQ(mixed.Text, "SELECT $a$$1 $b$ $2 $b$ $3$a$, $1, $2, $$none$$, '$$', $1");
+    EXPECT_EQ(mixed.Text, "SELECT $a$$1 $b$ $2 $b$ $3$a$, $1, $2, $$none$$, '$$', $3");
     EXPECT_EQ(Join(mixed.Params), "x,p1,z,y");
-    EXPECT_EQ(mixed.Bound, (std::vector<int>{3, 0}));
+    EXPECT_EQ(mixed.Bound, (std::vector<int>{3, 0, 3}));
     std::string inBlock;
     for (const auto& marker : mixed.Markers) inBlock += marker.InDollarBlock ? 'b' : '-';
     EXPECT_EQ(inBlock, "bbb---");

@@ -919,12 +919,8 @@ TEST_F(RecordSetTest, TrimsAndDeclares) {
         rows.GetCommand().DescribeParamTypes = declares;
         rows.GetCommand().Params[0].DataType = dtFloat;
         SetValues(rows.GetCommand(), {"2.5"});
-        if (!declares) {
-            EXPECT_THROW(rows.Execute(), EPgError);  // nothing else says what it is
-            continue;
-        }
         rows.Execute();
-        EXPECT_EQ(Show(rows), "double precision;");
+        EXPECT_EQ(Show(rows), declares ? "double precision;" : "text;");
     }
 }
 

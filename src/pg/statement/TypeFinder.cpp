@@ -1,0 +1,203 @@
+#include "pg/statement/TypeFinder.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <span>
+#include <string_view>
+#include <tuple>
+#include <utility>
+
+#include "pg/format/OwnTypes.h"
+#include "pg/statement/Refusal.h"
+#include "pg/statement/StatementTypes.h"
+#include "pg/statement/TextDescriber.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Text.h"
+
+namespace {
+
+constexpr std::uint32_t LeftToServer = oidUnknown;  // which has refused the value's own types
+
+// The call that begins there, or else the expression around the place, up to a comma or the bracket around it.
+std::pair<std::size_t, std::size_t> FindExpression(std::string_view text, std::size_t place) {
+    std::size_t name = place;
+    while (name < text.size() && (IsLetter(text[name]) || IsDigit(text[name]) || text[name] == '_')) ++name;
+    const bool isCall = name > place && text.substr(name).starts_with('(');
+    auto begin = place, end = place;
+    for (int depth = 0; begin > 0 && !isCall; --begin) {
+        const char c = text[begin - 1];
+        depth += (c == ')') - (c == '(');
+        if (depth < 0 || (depth == 0 && c == ',')) break;
+    }
+    for (int depth = 0; end < text.size(); ++end) {
+        const char c = text[end];
+        depth += (c == '(') - (c == ')');
+        if (depth < 0 || (depth == 0 && (c == ',' || (isCall && c == ')')))) break;
+    }
+    return {begin, end};
+}
+
+}  // namespace
+
+TypeFinder::TypeFinder(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, ParameterTypes kinds)
+    : describer_(describer), sql_(sql), rules_(rules), kinds_(std::move(kinds)), types_(rules.Choose(kinds_, {})) {}
+
+ParameterTypes TypeFinder::GetTypes() const {
+    auto types = types_;
+    std::ranges::replace(types, LeftToServer, 0U);
+    return types;
+}
+
+void TypeFinder::Accept(StatementDescription description) {
+    description_ = std::move(description);
+    accepted_ = types_;
+    if (!inferred_.empty()) return;
+    asked_ = GetTypes();
+    inferred_ = description_.ParamTypes;
+}
+
+bool TypeFinder::GoesOn() {
+    const auto wanted = rules_.Choose(kinds_, description_.ParamTypes);
+    for (std::size_t i = 0; i < types_.size(); ++i) {
+        const bool isInstant = types_[i] != LeftToServer && wanted[i] == oidTimeStampTZ;  // though it has no zone
+        if (types_[i] == 0 || isInstant) types_[i] = wanted[i];
+    }
+    return types_ != accepted_;
+}
+
+KnownStatement TypeFinder::GetResult() const {
+    auto known = rules_.Interpret(description_, GetTypes(), kinds_);
+    known.AskedTypes = asked_;
+    known.InferredTypes = inferred_;
+    return known;
+}
+
+void TypeFinder::Settle(std::optional<EPgError> refusal) {
+    constexpr int maxRefusals = 12;
+    struct Refused {
+        ParameterTypes Types;
+        EPgError Refusal;
+    };
+    std::optional<Refused> first, last;  // first: at this place
+    for (int count = 0;; ++count) {
+        if (!refusal) {
+            if (auto description = describer_.TryDescribing(GetTypes())) return Accept(std::move(*description));
+            refusal = describer_.GetRefusal();
+        }
+        const bool isSame =
+            last && last->Refusal.Position == refusal->Position && std::string_view(last->Refusal.what()) == refusal->what();
+        if (!isSame) areInnocent_.assign(types_.size(), false);
+        for (std::size_t i = 0; i < types_.size() && isSame; ++i) {
+            // The server may have taken a float for a float8 by itself.
+            if (types_[i] == last->Types[i] || types_[i] == oidFloat8) continue;
+            areInnocent_[i] = true;
+            types_[i] = first->Types[i];
+        }
+        last = Refused{types_, *refusal};
+        if (!first || first->Refusal.Position != refusal->Position) first = last;
+        if (count == maxRefusals || !IsAboutTypes(refusal->ErrorCode) || !Change(*refusal)) {
+            types_ = first->Types;
+            return Accept(describer_.Describe(GetTypes()));
+        }
+        refusal.reset();
+    }
+}
+
+std::uint32_t TypeFinder::GetNext(std::size_t param) const {
+    const auto type = types_[param];
+    if (type == 0 && rules_.IsLeftToServer(param)) return type;
+    if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
+    return type == oidFloat8 ? std::uint32_t{oidNumeric} : LeftToServer;
+}
+
+// The likeliest to be meant by an error come first: what has just been declared, then values that the server may have taken for
+// texts, and at last texts. An instant comes before a moment without a zone, which can be one as well.
+int TypeFinder::GetRank(std::size_t param) const {
+    if (!accepted_.empty() && types_[param] != accepted_[param]) return 0;
+    if (types_[param] != 0) return 3;
+    return kinds_[param] == oidTimeStampTZ ? 1 : kinds_[param] != 0 ? 2 : 4;
+}
+
+// The marker that the error means, and those of the same kind in a list with it, go on to their next types. False when there is
+// none: then the text is wrong in itself.
+bool TypeFinder::Change(const EPgError& refusal) {
+    const std::string_view text = sql_.Text;
+    const auto paramOf = [&](const SqlMarker& marker) {  // equal markers may share it
+        return std::strtoul(text.data() + marker.Start + 1, nullptr, 10) - 1;
+    };
+    const auto canChange = [&](std::size_t param) { return !areInnocent_[param] && GetNext(param) != types_[param]; };
+
+    const auto untyped = FindUntyped(refusal);
+    const auto place = CutToCharacters(text, static_cast<std::size_t>(std::max(refusal.Position, 1) - 1)).size();
+    const auto [begin, end] = refusal.Position > 0 ? FindExpression(text, place) : std::pair(std::size_t{0}, text.size());
+    std::optional<std::tuple<int, std::size_t, std::size_t>> best;  // rank, distance, marker
+    for (std::size_t i = 0; i < sql_.Markers.size(); ++i) {
+        const auto& marker = sql_.Markers[i];
+        if (marker.InDollarBlock || !canChange(paramOf(marker))) continue;
+        const bool isMeant = untyped > 0 ? paramOf(marker) + 1 == untyped : marker.Start >= begin && marker.Start < end;
+        if (!isMeant) continue;
+        const auto distance = marker.Start < place ? place - marker.Start : marker.Start - place;
+        const std::tuple candidate(GetRank(paramOf(marker)), distance, i);
+        if (!best || candidate < *best) best = candidate;
+    }
+    if (!best) return false;
+
+    const auto chosen = std::get<2>(*best);
+    const auto param = paramOf(sql_.Markers[chosen]);
+    const auto type = types_[param], next = GetNext(param);
+    const auto goesOn = [&](std::size_t left) {  // the list, behind this marker
+        const auto start = sql_.Markers[left].End;
+        return text.substr(start, sql_.Markers[left + 1].Start - start).find_first_not_of(" \t\r\n,()") == text.npos;
+    };
+    auto first = chosen, last = chosen;
+    while (first > 0 && goesOn(first - 1)) --first;
+    while (last + 1 < sql_.Markers.size() && goesOn(last)) ++last;
+    if (refusal.Position == 0 && untyped == 0) {  // as for to_json(unknown)
+        first = 0;
+        last = sql_.Markers.size() - 1;
+    }
+    for (auto i = first; i <= last; ++i) {
+        const auto other = paramOf(sql_.Markers[i]);
+        const bool isAlike = types_[other] == type && kinds_[other] == kinds_[param] && canChange(other);
+        if (!sql_.Markers[i].InDollarBlock && isAlike) types_[other] = next;
+    }
+    return true;
+}
+
+std::vector<KnownStatement> FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
+                                      const std::set<std::shared_ptr<KnownStatement>>& statements,
+                                      std::optional<EPgError> refusal) {
+    if (const auto& known = **statements.begin(); statements.size() == 1 && !known.IsNew) {
+        const ParameterTypes types[] = {known.AskedTypes, known.DeclaredTypes};
+        const auto descriptions = describer.DescribeTogether(types);
+        if (descriptions.size() == 2 && descriptions[0].ParamTypes == known.InferredTypes &&
+            descriptions[1].ParamTypes == known.ParamTypes) {
+            auto again = rules.Interpret(descriptions[1], known.DeclaredTypes, known.Kinds);
+            again.AskedTypes = known.AskedTypes;
+            again.InferredTypes = known.InferredTypes;
+            return {again};
+        }
+    }
+
+    std::vector<TypeFinder> finders;
+    for (const auto& statement : statements) finders.emplace_back(describer, sql, rules, statement->Kinds);
+    constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
+    std::vector<TypeFinder*> open;
+    for (auto& finder : finders) open.push_back(&finder);
+    while (!open.empty()) {
+        for (std::size_t start = 0; start < open.size(); start += maxTexts) {
+            const auto some = std::span(open).subspan(start, std::min(maxTexts, open.size() - start));
+            std::vector<ParameterTypes> types;
+            for (const auto* finder : some) types.push_back(finder->GetTypes());
+            auto descriptions = some.size() > 1 ? describer.DescribeTogether(types) : std::vector<StatementDescription>();
+            for (std::size_t i = 0; i < some.size(); ++i) {
+                descriptions.empty() ? some[i]->Settle(std::exchange(refusal, {})) : some[i]->Accept(std::move(descriptions[i]));
+            }
+        }
+        std::erase_if(open, [](auto* finder) { return !finder->GoesOn(); });
+    }
+    if (finders.size() == 1) describer.GoOnWith(finders.front().GetDescription());
+    std::vector<KnownStatement> result;
+    for (const auto& finder : finders) result.push_back(finder.GetResult());
+    return result;
+}

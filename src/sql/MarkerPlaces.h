@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+
+#include "sql/SqlLexems.h"
+
+// Where a marker stands, which decides about the type of its value.
+enum class MarkerPlace : std::uint8_t {
+    Column,      // it fills one: SET a = :a, VALUES (:a), INSERT INTO t SELECT :a
+    Cast,        // :a::date
+    Compared,    // with something that has a type: a = :a, a IN (:a), a BETWEEN :a AND :b
+    Anything,    // any type is right there, and the server finds none: :a IS NULL, concat(:a)
+    Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v
+    Operand,     // a + :a, :a / 2
+    Argument,    // f(:a), :a AT TIME ZONE
+    Expression,  // any other part of one: coalesce(a, :a), a || :a, :a = :b
+};
+
+// It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
+MarkerPlace FindPlace(const SqlLexems& lexems, int marker);
+
+// Whether the marker is read before rows are grouped or told apart. Behind that, the server compares expressions.
+bool IsCondition(const SqlLexems& lexems, int marker);
