@@ -139,9 +139,14 @@ public:
 enum class TItemStatus : std::uint8_t { isUnmodified, isUpdated, isAppended, isDeleted };
 enum class TUpdateRecAction : std::uint8_t { urFail, urAbort, urSkip, urRetry, urApplied, urNone, urSuspended };
 
+struct RecordChange;  // see SharedRecords.h
+
 // One record. Its cells follow it in memory, one per field. What stands here is for programs that edit and sort.
 struct Item {
-    Item* Rollback;       // of a changed record: what its source has in its place
+    union {
+        RecordChange* Change;  // of a changed record
+        Item* NextFree;
+    };
     std::uint32_t Place;  // grows from record to record in their first order
     TItemStatus Status;
     TUpdateRecAction UpdateResult;
@@ -177,7 +182,7 @@ public:
         Items.push_back(NewItem());
         return Items.back();
     }
-    void FreeItem(Item& item);  // with its rollbacks, for the next NewItem
+    void FreeItem(Item& item);  // for the next NewItem
 
     // Values with several owners. They are gone when the last record lets them go; all other memory goes with the store.
     void SetObject(Cell& cell, Ref<TSharedObject> object);

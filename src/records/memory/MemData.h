@@ -231,7 +231,7 @@ private:
     void TellOthers(Item& item) const;
     void Changed();  // at the end of all that changes records
     void Finish(const std::vector<Item*>& changes);
-    void Revert(const SharedRecords::Changes& changes);
+    void Revert(const std::vector<Item*>& items);
     TUpdateRecAction ApplyUpdate(std::uint32_t first, Item& item);
 
     int position_ = -1;              // among the shown records

@@ -11,17 +11,10 @@ using enum TItemStatus;
 using enum TUpdateRecAction;
 using enum TUpdateRecKind;
 
-// A changed record has a rollback, which says what its source has. When that is no longer what the source would have after a
-// rollback, two more stand behind it: the record as the program has given it, and the one for after a rollback. Where the source
-// has no such record, its rollback has the status isDeleted.
-
 namespace {
 
-bool IsInSource(const Item& item) { return !item.Rollback || item.Rollback->Status != isDeleted; }
-
-bool IsNowhereElse(const Item& item) {
-    return !IsInSource(item) && (!item.Rollback->Rollback || item.Rollback->Rollback->Rollback->Status == isDeleted);
-}
+bool IsInSource(const Item& item) { return !item.Change || item.Change->Source().Status != isDeleted; }
+bool IsNowhereElse(const Item& item) { return !IsInSource(item) && item.Change->Before->Status == isDeleted; }
 
 // Deleted here before its source has got it.
 bool IsForgotten(const Item& item) { return item.Status == isDeleted && IsNowhereElse(item); }
@@ -33,13 +26,9 @@ Item* CopyOf(RecordStorage& records, const Item& record) {
 }
 
 void StartChange(RecordStorage& records, Item& item, bool isInSource) {
-    item.Rollback = isInSource ? CopyOf(records, item) : records.NewItem();
-    if (!isInSource) item.Rollback->Status = isDeleted;
-    SharedOf(records).AddChange(item);
-}
-
-void DropRollback(RecordStorage& records, Item& item) {
-    if (auto* rollback = std::exchange(item.Rollback, nullptr)) records.FreeItem(*rollback);
+    Item& before = isInSource ? *CopyOf(records, item) : *records.NewItem();
+    if (!isInSource) before.Status = isDeleted;
+    SharedOf(records).AddChange(item, before);
 }
 
 // What nobody has changed since the source had it as `source` becomes again what was given for that. False when it was the same.
@@ -56,17 +45,11 @@ bool TakeGivenValues(RecordStorage& records, const Item& source, const Item& giv
 
 // The source has made `applied` of what was given.
 void SetSource(RecordStorage& records, Item& item, const Item& given, const Item& applied, bool isDeletion) {
-    Item *source = CopyOf(records, applied), *kept = CopyOf(records, given), *former = item.Rollback;
-    source->Place = former->Place;
+    auto& change = *item.Change;
+    Item *source = CopyOf(records, applied), *kept = CopyOf(records, given);
     if (isDeletion) source->Status = isDeleted;
-    source->Rollback = kept;
-    kept->Rollback = former;
-    if (former->Rollback) {
-        TakeGivenValues(records, *former, *former->Rollback, *kept);
-        kept->Rollback = std::exchange(former->Rollback->Rollback, nullptr);
-        records.FreeItem(*former);
-    }
-    item.Rollback = source;
+    if (change.Applied) TakeGivenValues(records, *change.Applied, *change.Given, *kept);
+    SharedOf(records).SetApplied(change, source, kept);
 }
 
 void SetResult(RecordStorage& records, Item& item, const Item& given, TUpdateRecAction result) {
@@ -194,9 +177,10 @@ void TMemData::Calculate(Item& item) const {
         for (auto* copy : {&given, &record}) records->CopyValue(item.Cells()[i], copy->Cells()[i]);
     }
     Calculate(record);
+    if (item.Life != life) return;
     const auto* before = given.Cells();
-    for (auto* version = item.Life == life ? &item : nullptr; version; version = version->Rollback) {
-        const bool isThisOne = std::equal(before, before + records->Fields.Count(), version->Cells(), IsSame);
+    for (auto* version : item.Change ? item.Change->Versions() : RecordChange::VersionList{&item}) {
+        const bool isThisOne = version && std::equal(before, before + records->Fields.Count(), version->Cells(), IsSame);
         if (isThisOne) TakeNewValues(*records, given, record, *version);
     }
 }
@@ -359,7 +343,7 @@ void TMemData::DeleteRecord() {
     } else {
         CompleteRecord(item);
         held.Check(storage_);
-        const RecBuf source(records, item.Status == isUpdated ? *item.Rollback : item);
+        const RecBuf source(records, item.Status == isUpdated ? item.Change->Source() : item);
         const bool isShown = view.Accepts(source, isDeleted);
         held.Check(storage_);
         if (item.Status == isUnmodified) StartChange(*records, item, true);
@@ -375,7 +359,6 @@ void TMemData::DeleteRecord() {
 
 void TMemData::RemoveRecord(Item& item) {
     MakeView();
-    if (item.Rollback) Shared().RemoveChange(item.Rollback->Place);
     item.Status = isDeleted;
     Finish({&item});
 }
@@ -403,13 +386,13 @@ TUpdateRecAction TMemData::GetUpdateResult() const {
 
 const Item* TMemData::GetOldRecord() const {
     const auto* item = GetCurrentItem();
-    return item && item->Status == isUpdated ? item->Rollback : item;
+    return item && item->Status == isUpdated ? &item->Change->Source() : item;
 }
 
 bool TMemData::HasUpdates() const { return !Shared().Waiting.empty(); }
 
 bool TMemData::HasUpdatedOrDeletedRecords() const {
-    return std::ranges::any_of(Shared().Waiting, [](const auto& change) { return change.second->Status != isAppended; });
+    return std::ranges::any_of(Shared().Waiting, [](const auto& change) { return change.second.Record->Status != isAppended; });
 }
 
 namespace {
@@ -420,7 +403,7 @@ TUpdateRecKind KindOf(const Item& item) {
 
 bool IsLastOfKind(const SharedRecords::Changes& waiting, std::uint32_t number, TItemStatus status) {
     return std::none_of(waiting.upper_bound(number), waiting.end(),
-                        [status](const auto& change) { return change.second->Status == status; });
+                        [status](const auto& change) { return change.second.Record->Status == status; });
 }
 
 }  // namespace
@@ -442,7 +425,8 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
             if (storage_ != records) break;
             const auto found = shared.Waiting.lower_bound(next);
             if (found == shared.Waiting.end()) break;
-            const auto [number, item] = *found;
+            const auto number = found->first;
+            auto* item = found->second.Record;
             next = number + 1;
             if (!kinds.Contains(KindOf(*item))) {
                 item->UpdateResult = urFail;
@@ -466,20 +450,20 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
 TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
     const auto records = storage_;
     auto& shared = Shared();
-    const auto number = item.Rollback->Place;
+    const auto number = item.Change->Number;
     const auto isThere = [&] { return shared.IsChange(number, item); };  // neither closed nor reverted
     TUpdateRecAction result = urFail;
     const auto setOtherResults = [&] {
         auto next = shared.Waiting.lower_bound(first);
         while (result != urSuspended && next != shared.Waiting.end() && next->first < number) {
-            auto& other = *(next++)->second;
+            auto& other = *(next++)->second.Record;
             if (other.UpdateResult == urSuspended) SetResult(*records, other, other, result);
         }
     };
 
     SetToItem(item);
     const auto kind = KindOf(item);
-    const RecBuf given(records, item), oldRecord(records, kind == ukUpdate ? *item.Rollback : item);
+    const RecBuf given(records, item), oldRecord(records, kind == ukUpdate ? item.Change->Source() : item);
     RecBuf newRecord(records, item);
     item.UpdateResult = urSuspended;  // until there is an answer; changes meanwhile set another one
     shared.Handed = &item;
@@ -516,7 +500,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         if (item.Status != isDeleted) {
             item.Status = IsInSource(item) ? isUpdated : isAppended;
         } else if (IsInSource(item)) {
-            records->CopyRecord(*item.Rollback, item);  // which is what has to be found and deleted
+            records->CopyRecord(item.Change->Source(), item);  // which is what has to be found and deleted
         }
     } else if (storage_ == records && IsForgotten(item)) {
         RemoveRecord(item);
@@ -528,20 +512,17 @@ void TMemData::CommitUpdates() {
     if (!Shared().HasChanges()) return;
     if (HasUpdates() && !Shared().IsApplying) ApplyUpdates();
     FetchFollowers();
-    auto& records = *storage_;
     auto& shared = Shared();
     if (!shared.HasChanges()) return;
     std::vector<Item*> applied;
-    for (auto next = shared.Applied.begin(); next != shared.Applied.end();) {
-        if (next->second == shared.Handed) {
-            ++next;
-        } else {
-            applied.push_back(next->second);
-            next = shared.Applied.erase(next);
-        }
+    for (const auto& [number, change] : shared.Applied) {
+        if (change.Record != shared.Handed) applied.push_back(change.Record);
     }
-    for (const auto* changes : {&shared.Waiting, &shared.Applied}) {
-        for (const auto& [number, item] : *changes) DropRollback(records, *item->Rollback);  // no way back behind what is final
+    for (auto* changes : {&shared.Waiting, &shared.Applied}) {
+        for (auto& [number, change] : *changes) {
+            if (change.Applied) std::swap(change.Before, change.Applied);  // no way back behind what is final
+            shared.SetApplied(change, nullptr, nullptr);
+        }
     }
     Finish(applied);
 }
@@ -553,28 +534,26 @@ void TMemData::CancelUpdates() {
     FetchFollowers();
     auto& shared = Shared();
     shared.Waiting.merge(shared.Applied);
-    Revert(std::exchange(shared.Waiting, {}));
+    std::vector<Item*> items;
+    for (const auto& [number, change] : shared.Waiting) items.push_back(change.Record);
+    Revert(items);
 }
 
 void TMemData::RevertRecord() {
     if (GetUpdateStatus() == isUnmodified) return;
     auto& item = NeedCurrentItem();
-    const auto number = item.Rollback->Place;
+    const auto number = item.Change->Number;
     Settle();
     FetchFollowers();
-    auto& shared = Shared();
-    if (!shared.IsChange(number, item)) return;
-    shared.RemoveChange(number);
-    Revert({{number, &item}});
+    if (Shared().IsChange(number, item)) Revert({&item});
 }
 
 // Back to what the source has, which is more than before when some changes have been applied.
-void TMemData::Revert(const SharedRecords::Changes& changes) {
-    std::vector<Item*> items;
-    for (const auto& [number, item] : changes) {
-        item->Status = item->Rollback->Status;
-        if (item->Status != isDeleted) storage_->CopyRecord(*item->Rollback, *item);
-        items.push_back(item);
+void TMemData::Revert(const std::vector<Item*>& items) {
+    for (auto* item : items) {
+        const auto& source = item->Change->Source();
+        item->Status = source.Status;
+        if (item->Status != isDeleted) storage_->CopyRecord(source, *item);
     }
     Finish(items);
     for (std::size_t i = 0; i < items.size() && OnRevertRecord; ++i) OnRevertRecord();
@@ -589,27 +568,23 @@ void TMemData::RestoreUpdates() {
     shared.Waiting.merge(shared.Applied);
     std::vector<Item*> gone;
     std::vector<std::pair<Item*, std::uint16_t>> remade;  // with their lives
-    for (const auto& [number, item] : shared.Waiting) {
+    for (auto& [number, change] : shared.Waiting) {
+        auto* item = change.Record;
         item->UpdateResult = urNone;
-        bool isOther = false;
-        if (auto* given = item->Rollback->Rollback) {
-            // The source makes anew what it has made of that.
-            isOther = item->Status != isDeleted && TakeGivenValues(records, *item->Rollback, *given, *item);
-            auto* committed = std::exchange(given->Rollback, nullptr);
-            DropRollback(records, *item);
-            item->Rollback = committed;
-        }
+        // The source makes anew what it has made of that.
+        const bool isOther =
+            change.Applied && item->Status != isDeleted && TakeGivenValues(records, *change.Applied, *change.Given, *item);
+        shared.SetApplied(change, nullptr, nullptr);
         if (item->Status != isDeleted) {
             item->Status = IsInSource(*item) ? isUpdated : isAppended;
             if (isOther) remade.emplace_back(item, item->Life);
         } else if (IsInSource(*item)) {
-            records.CopyRecord(*item->Rollback, *item);
+            records.CopyRecord(*change.Before, *item);
         } else {
             gone.push_back(item);
         }
         for (auto* set : shared.Sets) set->view_->Changed(*item);
     }
-    for (const auto* item : gone) shared.RemoveChange(item->Rollback->Place);
     Finish(gone);
     for (const auto& [item, life] : remade) {
         if (storage_ == present && item->Life == life) GetOwner().Recalculate(*item);
@@ -622,11 +597,11 @@ void TMemData::Finish(const std::vector<Item*>& changes) {
     auto& shared = Shared();
     std::vector<Item*> goneItems;
     for (auto* item : changes) {
+        shared.EndChange(*item);
         if (item->Status == isDeleted) {
             goneItems.push_back(item);
             continue;
         }
-        DropRollback(records, *item);
         DropMarks(records, *item);
         item->Status = isUnmodified;
         item->UpdateResult = urNone;
