@@ -98,7 +98,7 @@ void Store(RecordStorage& records, const Item& changed, Item& item, bool isToWai
     for (int i = 0; i < records.Fields.Count(); ++i) {
         const auto& from = changed.Cells()[i];
         auto& to = item.Cells()[i];
-        const bool isChanged = isToWait ? from.IsChanged : to.IsChanged;
+        const bool isChanged = isToWait ? from.IsChanged : to.IsChanged && IsSame(from, to);
         records.CopyValue(from, to);
         to.IsChanged = isChanged;
     }
@@ -196,17 +196,15 @@ void TMemData::Recalculate(Item& item) const {
 
 // Changes of a record that has some wait with these.
 bool TMemData::KeepsChanges(const Item* item) const {
-    if (LocalUpdate) return false;
-    const auto& writer = cachedUpdates_ || OnChangeRecord ? *this : GetOwner();
-    return writer.cachedUpdates_ || (item && item->Status != isUnmodified);
+    return !LocalUpdate && (GetWriter().cachedUpdates_ || (item && item->Status != isUnmodified));
 }
 
 // Tells whether somebody may have changed the record. What has been written is stored here at once, before anything else is
 // asked.
 bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* item) {
-    auto& writer = OnChangeRecord ? *this : GetOwner();
+    auto& writer = GetWriter();
     const auto write = writer.OnChangeRecord;
-    if (cachedUpdates_ || !write) return false;
+    if (writer.cachedUpdates_ || !write) return false;
     const RecBuf given(storage_, record);
     CallWriter(kind, given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
     return true;
@@ -313,6 +311,8 @@ void TMemData::UpdateRecord(RecBuf& record) {
         if (item.Status == isUnmodified) StartChange(*records, item, true);
         shared.SetResult(item, urNone);
         item.Status = status;
+    } else if (item.Change) {
+        TakeNewValues(*records, item, record, item.Change->Source());  // which has them by now
     }
     Store(*records, record, item, keeps);
     TellOthers(item);
@@ -328,7 +328,7 @@ void TMemData::DeleteRecord() {
     const auto& records = held.Records;
     auto& view = *view_;
     if (KeepsChanges(&item) && item.Status == isDeleted) return;
-    const bool isWritten = !cachedUpdates_ && (OnChangeRecord || GetOwner().OnChangeRecord);
+    const bool isWritten = !GetWriter().cachedUpdates_ && GetWriter().OnChangeRecord;
     if (!KeepsChanges(&item) && isWritten) {
         RecBuf record(records, item);
         held.Check(storage_);
