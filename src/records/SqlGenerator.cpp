@@ -267,14 +267,50 @@ void TSQLGenerator::CheckIsQuery() const {
     throw Exception("The records are those of another statement than the command has now");
 }
 
+// The fields that find the row of a record in the query. The others tell of other tables, which may have changed with the record.
+TFieldList TSQLGenerator::FindRowKey(const Item& record, TFieldList& others) {
+    const auto& table = GetUpdatingTable();
+    const auto all = table.QueryKeyFields.empty() ? GetColumns(records_.Fields()) : table.QueryKeyFields;
+    const auto isNull = [&](const auto* field) { return records_.GetNull(*field, record); };
+    if (!table.FindsOneOnly || std::ranges::any_of(table.KeyFields, isNull)) return all;
+    auto keyFields = table.KeyFields;
+    std::ranges::copy_if(all, std::back_inserter(others), [&](const auto* field) { return !table.Has(*field); });
+    if (others.empty()) return keyFields;
+
+    // Where more rows show the same record of the table, what tells them apart finds the row, too.
+    const auto& rows = records_.GetStorage()->Items;
+    const bool isStored = std::ranges::find(rows, &record) != rows.end();
+    const auto* self = isStored ? &record : records_.GetCurrentItem();  // as it was before
+    for (const auto* row : rows) {
+        const auto isSame = [&](const auto* field) {
+            return ::IsSame(row->Cells()[field->FieldNo - 1], record.Cells()[field->FieldNo - 1]);
+        };
+        if (row == self || !std::ranges::all_of(table.KeyFields, isSame)) continue;
+        const auto different = std::ranges::stable_partition(others, isSame);
+        keyFields.insert(keyFields.end(), different.begin(), different.end());
+        others.erase(different.begin(), different.end());
+    }
+    return keyFields;
+}
+
 TGeneratedSql TSQLGenerator::GenerateRefreshQuickSQL(const Item& record) {
     CheckIsQuery();
-    const auto all = GetColumns(records_.Fields());
-    const auto& keyFields = GetUpdatingTable().QueryKeyFields.empty() ? all : GetUpdatingTable().QueryKeyFields;
+    TFieldList others;
+    const auto keyFields = FindRowKey(record, others);
     const auto findsOthers = [this](const auto* field) { return field->Encryption || !records_.HasExactValue(*field); };
     if (std::ranges::any_of(keyFields, findsOthers)) throw Exception("Key fields not found");
-    auto sql = TSubquery(records_.GetCommand(), info_).Select(records_.Fields(), all);
+    auto sql = TSubquery(records_.GetCommand(), info_).Select(records_.Fields(), GetColumns(records_.Fields()));
     sql.Text += "\nWHERE " + GetConditions(sql, records_, keyFields, record, &TSubquery::GetColumnName);
+    if (others.empty()) return sql;
+
+    // Should there be several such rows by now, it is the one that is as it was.
+    std::string isRow = "(SELECT count(*) FROM found) = 1";
+    const auto isUnknown = [&](const auto* field) { return records_.GetCell(*field, record).IsUnknown; };
+    if (std::ranges::none_of(others, findsOthers) && std::ranges::none_of(others, isUnknown)) {
+        const auto getName = [this](const TFieldDesc& field) { return info_.QuoteIfNeeded(field.Name); };
+        isRow += " OR (" + GetConditions(sql, records_, others, record, getName) + ")";
+    }
+    sql.Text = "WITH found AS (\n" + sql.Text + "\n)\nSELECT * FROM found\nWHERE " + isRow;
     return sql;
 }
 

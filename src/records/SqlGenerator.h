@@ -55,6 +55,7 @@ public:
     TGeneratedSql GenerateSQL(const TRecordUpdate& update);
 
     // Read a record again: its fields of the table alone, or (Quick) all fields of the query. Columns are called as the fields.
+    // No row comes when the record is gone, or when several rows of a join may be the one that showed it.
     TGeneratedSql GenerateRefreshSQL(const Item& record);
     TGeneratedSql GenerateRefreshQuickSQL(const Item& record);
     // The keys of all records that the query finds now, ordered by them.
@@ -92,6 +93,7 @@ private:
     bool IsMade(const TFieldDesc& column, const TFieldList& written);
     TFieldList FindMade(const TFieldList& written, bool mayChange);
     void CheckIsQuery() const;
+    TFieldList FindRowKey(const Item& record, TFieldList& others);
 
     TUpdatingTableOptions options_;
     TUpdatingTable table_;

@@ -935,6 +935,57 @@ TEST_F(SQLGeneratorTest, ReadsRecordsAgain) {
     Run("DROP TABLE lock_test");
 }
 
+// An order is changed and read again, beside what others do. The row shows it with what belongs to it now, and never becomes that
+// of another line.
+TEST_F(SQLGeneratorTest, ReadsRowsOfJoinsAgain) {
+    const std::string ofCustomer = " FROM orders o JOIN customers c ON c.id = customer";
+    const std::string lines =
+        "SELECT o.*, what, l.pieces, name" + ofCustomer + " JOIN lines l ON number = o.id ORDER BY o.id, what";
+    const std::string keyedLines =
+        "SELECT o.*, l.id, c.id, name" + ofCustomer + " JOIN lines l ON number = o.id ORDER BY o.id, what";
+    const std::string former = "SELECT o.*, f.note AS former FROM orders o JOIN orders f ON f.id = o.customer ORDER BY o.id";
+    struct Case {
+        std::string Query;
+        int Row;
+        const char *Field, *Others, *Expected;
+    };
+    const Case cases[] = {
+        {"SELECT o.*, name" + ofCustomer + " ORDER BY o.id", 1, "customer", "", "1,2,a,Bob;"},
+        {"SELECT o.*, c.*" + ofCustomer + " ORDER BY o.id", 1, "customer", "", "1,2,a,2,Bob;"},
+        {"SELECT o.*, upper(name)" + ofCustomer + " ORDER BY o.id", 2, "customer", "", "2,2,b,BOB;"},
+        {former, 1, "customer", "", "1,2,a,b;"},
+        {lines, 2, "customer", "", "1,2,a,nut,6,Bob;"},
+        {lines, 2, "note", "", "1,1,2,nut,6,Ann;"},
+        {lines, 2, "note", "UPDATE lines SET what = 'new nut', pieces = 7 WHERE what = 'nut'", ""},
+        {lines, 2, "note", "DELETE FROM lines WHERE what = 'nut'", ""},
+        {lines, 3, "note", "INSERT INTO lines VALUES (4, 2, 'nut', 6)", "2,1,2,bolt,6,Ann;"},
+        {keyedLines, 2, "customer", "UPDATE lines SET what = 'new nut' WHERE what = 'nut'", "1,2,a,2,2,Bob;"},
+        {keyedLines, 2, "customer", "DELETE FROM lines WHERE what = 'nut'", ""},
+    };
+    for (const auto& [query, row, field, others, expected] : cases) {
+        SCOPED_TRACE(query + ", " + field + " " + others);
+        Run("DROP TABLE IF EXISTS customers, orders, lines; CREATE TEMP TABLE customers (id int PRIMARY KEY, name text)");
+        Run("CREATE TEMP TABLE orders (id int PRIMARY KEY, customer int, note text)");
+        Run("CREATE TEMP TABLE lines (id int PRIMARY KEY, number int, what text, pieces int)");
+        Run("INSERT INTO customers VALUES (1, 'Ann'), (2, 'Bob'); INSERT INTO orders VALUES (1, 1, 'a'), (2, 1, 'b')");
+        Run("INSERT INTO lines VALUES (1, 1, 'bolt', 6), (2, 1, 'nut', 6), (3, 2, 'bolt', 6)");
+        TPgSQLRecordSet records(connection);
+        TCustomPgSQLGenerator generator(records);
+        generator.SetOptions({.UpdatingTable = "o"});
+        std::string shown;
+        records.OnChangeRecord = [&](TUpdateRecKind kind, RecBuf& record) {
+            EXPECT_EQ(Run(generator.GenerateSQL({kind, record, *records.GetCurrentItem(), true})), "1");
+            shown = Run(generator.GenerateRefreshQuickSQL(record));
+        };
+        records.GetCommand().SetSQL(query);
+        records.Open();
+        if (*others) Run(others);
+        records.SetRecordNo(row);
+        Change(records, field, 2);
+        EXPECT_EQ(shown, expected);
+    }
+}
+
 TEST_F(SQLGeneratorTest, CountsTheRowsOfAnyQuery) {
     const std::pair<const char*, const char*> cases[] = {
         {"SELECT i FROM generate_series(1, 5) i ORDER BY i", "5;"},
