@@ -40,6 +40,7 @@ struct Cell {
     bool IsDecrypted : 1;  // the server holds the value encrypted, or will
     bool IsMade : 1;       // by the server, for a new record that was stored without a value for it
     bool IsUnknown : 1;    // the server may have made another value, and has not told
+    bool IsOwnKey : 1;     // made by the server for this record alone, which keeps it when it has to be stored once more
     // Of a time that is shown in another zone than its own: that one, in minutes, where UtcZone is UTC. Otherwise 0.
     std::uint16_t OwnZone : 11;
     static constexpr int UtcZone = 1024;

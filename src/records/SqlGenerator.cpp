@@ -147,13 +147,34 @@ bool TSQLGenerator::IsChanged(const TFieldDesc& field, const Item& newRecord, co
     return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
 }
 
+// Whether the server gives each new record a key of its own there. In a key of several columns that are the numbered ones, if
+// there are any: an order is copied within its shop.
+bool TSQLGenerator::HasOwnKeys(const TFieldDesc& field) {
+    const auto isNumbered = [&](const auto* column) { return column->AutoIncrement || !GetInsertExpression(*column).empty(); };
+    const auto& keyFields = table_.KeyFields;
+    if (keyFields.empty()) return isNumbered(&field);
+    const auto column = std::ranges::find(keyFields, field.ActualName, &TFieldDesc::ActualName);
+    if (column == keyFields.end() || isNumbered(*column)) return column != keyFields.end();
+    return records_.DescribeFieldOrigins()[field].HasOwnDefaults && std::ranges::none_of(keyFields, isNumbered);
+}
+
+// Has a value, or a null that was put there. But null is no key, and that of another record is none for this one. What the server
+// makes for a new record, it makes anew for the next one.
+bool TSQLGenerator::IsGiven(const TFieldDesc& field, const Item& record) {
+    const auto& cell = records_.GetCell(field, record);
+    if (cell.Kind == CellKind::None || (cell.IsMade && !cell.IsChanged)) return false;
+    return !(cell.IsNull || cell.IsUnknown) || !HasOwnKeys(field);
+}
+
 // The columns that get their values from the record.
 TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOnly) {
-    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
     TFieldList inserted;
     std::ranges::copy_if(table_.DataFields, std::back_inserter(inserted), [&](const auto* column) {
-        const bool isWanted = !modifiedFieldsOnly || isGiven(FindNewValue(*column, isGiven, record));
-        return isWanted && GetInsertExpression(*column).empty();
+        const auto& field = FindNewValue(*column, isGiven, record);
+        // A sequence counts in place of what somebody puts there. But a record that had a key before keeps it.
+        if (!GetInsertExpression(*column).empty()) return isGiven(field) && !IsPut(field, record);
+        return isGiven(field) || (!modifiedFieldsOnly && !HasOwnKeys(*column));
     });
     return inserted;
 }
@@ -176,7 +197,7 @@ TFieldList TSQLGenerator::FindMade(const TFieldList& written, bool mayChange) {
 // What the server makes for the record is not what it may have been copied with.
 TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly) {
     auto sql = GenerateInsertSQL(static_cast<const Item&>(record), modifiedFieldsOnly);
-    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
     ShowCopies(record, isGiven);
     const auto inserted = FindInserted(record, modifiedFieldsOnly);
     for (const auto& field : records_.Fields()) {
@@ -188,7 +209,9 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFiel
         if (isWritten && !Contains(inserted, **column)) {
             records_.ReplaceValue(*field, record, [](Cell&, const Cell&) {});
             cell.SetNull();
-            cell.IsMade = true;
+            const bool isKey = Contains(table_.KeyFields, **column) || HasOwnKeys(**column);
+            cell.IsOwnKey = isKey && Contains(table_.DataFields, **column);
+            cell.IsMade = !cell.IsOwnKey;
         }
         cell.IsUnknown = isWritten && (table_.ChangesInserts || IsMade(**column, inserted));
     }
@@ -205,7 +228,7 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     }
     if (table.Name.empty()) return sql;
     const auto inserted = FindInserted(record, modifiedFieldsOnly);
-    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
     std::string columns, values;
     for (const auto* column : table.DataFields) {
         auto value = GetInsertExpression(*column);

@@ -45,8 +45,9 @@ public:
 
     // Without a change there is no UPDATE. A change that no column takes is an error, also beside others: "Field %s cannot be
     // written". So is any change when the query has no table.
-    // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns. A RecBuf then holds
-    // nothing any more that the server makes for it.
+    // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns. A copy always gets a
+    // key of its own when the server makes one, by a number or a function. A RecBuf then holds nothing any more that the server
+    // makes for it.
     TGeneratedSql GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
@@ -89,6 +90,8 @@ private:
                                    const Item& record) const;
     bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;
     void ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const;
+    bool HasOwnKeys(const TFieldDesc& field);
+    bool IsGiven(const TFieldDesc& field, const Item& record);
     TFieldList FindInserted(const Item& record, bool modifiedFieldsOnly);
     bool IsMade(const TFieldDesc& column, const TFieldList& written);
     TFieldList FindMade(const TFieldList& written, bool mayChange);

@@ -31,12 +31,17 @@ void StartChange(RecordStorage& records, Item& item, bool isInSource) {
     SharedOf(records).AddChange(item, before);
 }
 
-// What nobody has changed since the source had it as `source` becomes again what was given for that. False when it was the same.
+// What nobody has changed since the source had it as `source` becomes again what was given for that. A key that the source has
+// made stays: others may refer to it. False when all is the same.
 bool TakeGivenValues(RecordStorage& records, const Item& source, const Item& given, Item& to) {
     bool isOther = false;
     for (int i = 0; i < records.Fields.Count(); ++i) {
         auto& cell = to.Cells()[i];
         if (!IsSame(cell, source.Cells()[i])) continue;
+        if (cell.IsOwnKey && !cell.IsUnknown) {
+            cell.IsChanged = false;
+            continue;
+        }
         isOther |= !IsSame(cell, given.Cells()[i]);
         records.CopyValue(given.Cells()[i], cell);
     }
@@ -78,19 +83,33 @@ bool TakeNewValues(RecordStorage& records, const Item& given, const Item& change
 }
 
 // Calls a function that writes a change. What it puts into the record comes from the source: nobody has typed it.
-template <class Call> void CallWriter(TUpdateRecKind kind, const Item& given, RecBuf& record, const Call& call) {
-    const int count = record.Records().Fields.Count();
-    // The source may make a new record other than the one that it was copied from.
-    for (int i = 0; i < count && kind == ukInsert; ++i) {
-        record.Cells()[i].IsUnknown = !given.Cells()[i].IsNull && !given.Cells()[i].IsChanged;
-    }
+template <class Call> void CallWriter(const Item& given, RecBuf& record, const Call& call) {
     call();
-    for (int i = 0; i < count; ++i) record.Cells()[i].IsChanged = given.Cells()[i].IsChanged;
+    for (int i = 0; i < record.Records().Fields.Count(); ++i) record.Cells()[i].IsChanged = given.Cells()[i].IsChanged;
+}
+
+// The source may make a new record other than the one that it was copied from. What is put back is the same record again.
+void MarkCopies(RecBuf& record) {
+    const bool putsBack = record.PutsBack();
+    const auto* original = record.GetOriginal();
+    for (int i = 0; i < record.Records().Fields.Count(); ++i) {
+        auto& cell = record.Cells()[i];
+        if (putsBack) {
+            cell.IsMade = false;
+            continue;
+        }
+        const bool wasTypedThere = original && original->Cells()[i].IsChanged && IsSame(original->Cells()[i], cell);
+        cell.IsChanged &= !wasTypedThere;
+        cell.IsUnknown = !cell.IsNull && !cell.IsChanged;
+    }
 }
 
 // The source has the record as it is.
 void DropMarks(RecordStorage& records, Item& item) {
-    for (int i = 0; i < records.Fields.Count(); ++i) item.Cells()[i].IsChanged = item.Cells()[i].IsMade = false;
+    for (int i = 0; i < records.Fields.Count(); ++i) {
+        auto& cell = item.Cells()[i];
+        cell.IsChanged = cell.IsMade = cell.IsOwnKey = false;
+    }
 }
 
 // Stores a changed record. What does not wait for the source does not count as changed.
@@ -205,8 +224,9 @@ bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* ite
     auto& writer = GetWriter();
     const auto write = writer.OnChangeRecord;
     if (writer.cachedUpdates_ || !write) return false;
+    if (kind == ukInsert) MarkCopies(record);
     const RecBuf given(storage_, record);
-    CallWriter(kind, given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
+    CallWriter(given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
     return true;
 }
 
@@ -243,6 +263,7 @@ RecBuf TMemData::GetRecord() const {
     Item& item = NeedCurrentItem();
     CompleteRecord(item);
     RecBuf record(storage_, item);
+    record.SetOriginal(item);
     for (int i = 0; i < Fields().Count(); ++i) record.Cells()[i].IsMade = false;
     return record;
 }
@@ -263,6 +284,7 @@ void TMemData::InsertRecord(RecBuf& record) {
     const bool isShown = view.Accepts(record, status);
     checkRecords();
     const bool isWritten = !keeps && WriteThrough(ukInsert, record, nullptr);
+    if (keeps) MarkCopies(record);
     checkRecords();
 
     auto& shared = SharedOf(*records);
@@ -273,6 +295,7 @@ void TMemData::InsertRecord(RecBuf& record) {
         index = shared.IndexOf(*current);
     }
     Item& item = *CopyOf(*records, record);
+    record.SetOriginal(item);
     item.Status = status;
     shared.Insert(index, item);
     keeps ? StartChange(*records, item, false) : DropMarks(*records, item);
@@ -472,7 +495,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         if (const auto apply = writer.OnApplyRecord) {
             const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
             const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
-            CallWriter(kind, given, newRecord, [&] { CallAt(writer, &item, run); });
+            CallWriter(given, newRecord, [&] { CallAt(writer, &item, run); });
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {
