@@ -147,22 +147,26 @@ bool TSQLGenerator::IsChanged(const TFieldDesc& field, const Item& newRecord, co
     return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
 }
 
-// Whether the server gives each new record a key of its own there. In a key of several columns that are the numbered ones, if
-// there are any: an order is copied within its shop.
+// Whether the server gives each new record a key of its own there, by a number, a function or a trigger. In a key of several
+// columns that are the numbered ones, if there are any: an order is copied within its shop.
 bool TSQLGenerator::HasOwnKeys(const TFieldDesc& field) {
     const auto isNumbered = [&](const auto* column) { return column->AutoIncrement || !GetInsertExpression(*column).empty(); };
     const auto& keyFields = table_.KeyFields;
     if (keyFields.empty()) return isNumbered(&field);
     const auto column = std::ranges::find(keyFields, field.ActualName, &TFieldDesc::ActualName);
     if (column == keyFields.end() || isNumbered(*column)) return column != keyFields.end();
-    return records_.DescribeFieldOrigins()[field].HasOwnDefaults && std::ranges::none_of(keyFields, isNumbered);
+    const auto& origin = records_.DescribeFieldOrigins()[field];
+    const bool isTriggers =
+        table_.ChangesInserts && table_.FindsOneOnly && keyFields.size() == 1 && origin.DefaultExpression.empty();
+    return (origin.HasOwnDefaults || isTriggers) && std::ranges::none_of(keyFields, isNumbered);
 }
 
 // Has a value, or a null that was put there. But null is no key, and that of another record is none for this one. What the server
 // makes for a new record, it makes anew for the next one.
 bool TSQLGenerator::IsGiven(const TFieldDesc& field, const Item& record) {
     const auto& cell = records_.GetCell(field, record);
-    if (cell.Kind == CellKind::None || (cell.IsMade && !cell.IsChanged)) return false;
+    const bool wasMade = cell.IsMade || (cell.IsOwnKey && cell.IsUnknown);
+    if (cell.Kind == CellKind::None || (wasMade && !cell.IsChanged)) return false;
     return !(cell.IsNull || cell.IsUnknown) || !HasOwnKeys(field);
 }
 
