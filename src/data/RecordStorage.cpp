@@ -215,17 +215,16 @@ void DropOwner(const Cell& cell) {
 }  // namespace
 
 RecordStorage::~RecordStorage() {
+    Attached.reset();  // with the changes that it keeps
     if (sharedCells_ == 0) return;
-    for (auto* item : Items) {
-        for (auto* record = item; record; record = record->Rollback) ReleaseValues(*record);
-    }
+    for (auto* item : Items) ReleaseValues(*item);
 }
 
 Item* RecordStorage::NewItem() {
     const auto count = static_cast<std::size_t>(Fields.Count());
     Item* item = free_;
     if (item) {
-        free_ = item->Rollback;
+        free_ = item->NextFree;
         *item = Item{.Life = item->Life};
     } else {
         item = new (Memory.Allocate(sizeof(Item) + count * sizeof(Cell))) Item{};
@@ -236,13 +235,9 @@ Item* RecordStorage::NewItem() {
 }
 
 void RecordStorage::FreeItem(Item& item) {
-    for (auto* record = &item; record;) {
-        auto* next = record->Rollback;
-        ReleaseValues(*record);
-        ++record->Life;
-        record->Rollback = std::exchange(free_, record);
-        record = next;
-    }
+    ReleaseValues(item);
+    ++item.Life;
+    item.NextFree = std::exchange(free_, &item);
 }
 
 // Values

@@ -40,6 +40,7 @@ struct Cell {
     bool IsDecrypted : 1;  // the server holds the value encrypted, or will
     bool IsMade : 1;       // by the server, for a new record that was stored without a value for it
     bool IsUnknown : 1;    // the server may have made another value, and has not told
+    bool IsOwnKey : 1;     // made by the server for this record alone, which keeps it when it has to be stored once more
     // Of a time that is shown in another zone than its own: that one, in minutes, where UtcZone is UTC. Otherwise 0.
     std::uint16_t OwnZone : 11;
     static constexpr int UtcZone = 1024;
@@ -139,9 +140,14 @@ public:
 enum class TItemStatus : std::uint8_t { isUnmodified, isUpdated, isAppended, isDeleted };
 enum class TUpdateRecAction : std::uint8_t { urFail, urAbort, urSkip, urRetry, urApplied, urNone, urSuspended };
 
+struct RecordChange;  // see SharedRecords.h
+
 // One record. Its cells follow it in memory, one per field. What stands here is for programs that edit and sort.
 struct Item {
-    Item* Rollback;       // of a changed record: what its source has in its place
+    union {
+        RecordChange* Change;  // of a changed record
+        Item* NextFree;
+    };
     std::uint32_t Place;  // grows from record to record in their first order
     TItemStatus Status;
     TUpdateRecAction UpdateResult;
@@ -177,7 +183,7 @@ public:
         Items.push_back(NewItem());
         return Items.back();
     }
-    void FreeItem(Item& item);  // with its rollbacks, for the next NewItem
+    void FreeItem(Item& item);  // for the next NewItem
 
     // Values with several owners. They are gone when the last record lets them go; all other memory goes with the store.
     void SetObject(Cell& cell, Ref<TSharedObject> object);

@@ -34,6 +34,7 @@ struct TFieldOrigin {
     bool IsNotNull = false;         // by its column, for new values
     bool IsComputed = false;        // by the server alone
     std::string DefaultExpression;  // what the column gets when nothing is given
+    bool HasOwnDefaults = false;    // which is another value for each record
     TFieldComparison Comparison;
 };
 

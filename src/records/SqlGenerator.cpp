@@ -147,13 +147,38 @@ bool TSQLGenerator::IsChanged(const TFieldDesc& field, const Item& newRecord, co
     return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
 }
 
+// Whether the server gives each new record a key of its own there, by a number, a function or a trigger. In a key of several
+// columns that are the numbered ones, if there are any: an order is copied within its shop.
+bool TSQLGenerator::HasOwnKeys(const TFieldDesc& field) {
+    const auto isNumbered = [&](const auto* column) { return column->AutoIncrement || !GetInsertExpression(*column).empty(); };
+    const auto& keyFields = table_.KeyFields;
+    if (keyFields.empty()) return isNumbered(&field);
+    const auto column = std::ranges::find(keyFields, field.ActualName, &TFieldDesc::ActualName);
+    if (column == keyFields.end() || isNumbered(*column)) return column != keyFields.end();
+    const auto& origin = records_.DescribeFieldOrigins()[field];
+    const bool isTriggers =
+        table_.ChangesInserts && table_.FindsOneOnly && keyFields.size() == 1 && origin.DefaultExpression.empty();
+    return (origin.HasOwnDefaults || isTriggers) && std::ranges::none_of(keyFields, isNumbered);
+}
+
+// Has a value, or a null that was put there. But null is no key, and that of another record is none for this one. What the server
+// makes for a new record, it makes anew for the next one.
+bool TSQLGenerator::IsGiven(const TFieldDesc& field, const Item& record) {
+    const auto& cell = records_.GetCell(field, record);
+    const bool wasMade = cell.IsMade || (cell.IsOwnKey && cell.IsUnknown);
+    if (cell.Kind == CellKind::None || (wasMade && !cell.IsChanged)) return false;
+    return !(cell.IsNull || cell.IsUnknown) || !HasOwnKeys(field);
+}
+
 // The columns that get their values from the record.
 TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOnly) {
-    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
     TFieldList inserted;
     std::ranges::copy_if(table_.DataFields, std::back_inserter(inserted), [&](const auto* column) {
-        const bool isWanted = !modifiedFieldsOnly || isGiven(FindNewValue(*column, isGiven, record));
-        return isWanted && GetInsertExpression(*column).empty();
+        const auto& field = FindNewValue(*column, isGiven, record);
+        // A sequence counts in place of what somebody puts there. But a record that had a key before keeps it.
+        if (!GetInsertExpression(*column).empty()) return isGiven(field) && !IsPut(field, record);
+        return isGiven(field) || (!modifiedFieldsOnly && !HasOwnKeys(*column));
     });
     return inserted;
 }
@@ -176,7 +201,7 @@ TFieldList TSQLGenerator::FindMade(const TFieldList& written, bool mayChange) {
 // What the server makes for the record is not what it may have been copied with.
 TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly) {
     auto sql = GenerateInsertSQL(static_cast<const Item&>(record), modifiedFieldsOnly);
-    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
     ShowCopies(record, isGiven);
     const auto inserted = FindInserted(record, modifiedFieldsOnly);
     for (const auto& field : records_.Fields()) {
@@ -188,7 +213,9 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFiel
         if (isWritten && !Contains(inserted, **column)) {
             records_.ReplaceValue(*field, record, [](Cell&, const Cell&) {});
             cell.SetNull();
-            cell.IsMade = true;
+            const bool isKey = Contains(table_.KeyFields, **column) || HasOwnKeys(**column);
+            cell.IsOwnKey = isKey && Contains(table_.DataFields, **column);
+            cell.IsMade = !cell.IsOwnKey;
         }
         cell.IsUnknown = isWritten && (table_.ChangesInserts || IsMade(**column, inserted));
     }
@@ -205,7 +232,7 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     }
     if (table.Name.empty()) return sql;
     const auto inserted = FindInserted(record, modifiedFieldsOnly);
-    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
     std::string columns, values;
     for (const auto* column : table.DataFields) {
         auto value = GetInsertExpression(*column);
@@ -267,14 +294,50 @@ void TSQLGenerator::CheckIsQuery() const {
     throw Exception("The records are those of another statement than the command has now");
 }
 
+// The fields that find the row of a record in the query. The others tell of other tables, which may have changed with the record.
+TFieldList TSQLGenerator::FindRowKey(const Item& record, TFieldList& others) {
+    const auto& table = GetUpdatingTable();
+    const auto all = table.QueryKeyFields.empty() ? GetColumns(records_.Fields()) : table.QueryKeyFields;
+    const auto isNull = [&](const auto* field) { return records_.GetNull(*field, record); };
+    if (!table.FindsOneOnly || std::ranges::any_of(table.KeyFields, isNull)) return all;
+    auto keyFields = table.KeyFields;
+    std::ranges::copy_if(all, std::back_inserter(others), [&](const auto* field) { return !table.Has(*field); });
+    if (others.empty()) return keyFields;
+
+    // Where more rows show the same record of the table, what tells them apart finds the row, too.
+    const auto& rows = records_.GetStorage()->Items;
+    const bool isStored = std::ranges::find(rows, &record) != rows.end();
+    const auto* self = isStored ? &record : records_.GetCurrentItem();  // as it was before
+    for (const auto* row : rows) {
+        const auto isSame = [&](const auto* field) {
+            return ::IsSame(row->Cells()[field->FieldNo - 1], record.Cells()[field->FieldNo - 1]);
+        };
+        if (row == self || !std::ranges::all_of(table.KeyFields, isSame)) continue;
+        const auto different = std::ranges::stable_partition(others, isSame);
+        keyFields.insert(keyFields.end(), different.begin(), different.end());
+        others.erase(different.begin(), different.end());
+    }
+    return keyFields;
+}
+
 TGeneratedSql TSQLGenerator::GenerateRefreshQuickSQL(const Item& record) {
     CheckIsQuery();
-    const auto all = GetColumns(records_.Fields());
-    const auto& keyFields = GetUpdatingTable().QueryKeyFields.empty() ? all : GetUpdatingTable().QueryKeyFields;
+    TFieldList others;
+    const auto keyFields = FindRowKey(record, others);
     const auto findsOthers = [this](const auto* field) { return field->Encryption || !records_.HasExactValue(*field); };
     if (std::ranges::any_of(keyFields, findsOthers)) throw Exception("Key fields not found");
-    auto sql = TSubquery(records_.GetCommand(), info_).Select(records_.Fields(), all);
+    auto sql = TSubquery(records_.GetCommand(), info_).Select(records_.Fields(), GetColumns(records_.Fields()));
     sql.Text += "\nWHERE " + GetConditions(sql, records_, keyFields, record, &TSubquery::GetColumnName);
+    if (others.empty()) return sql;
+
+    // Should there be several such rows by now, it is the one that is as it was.
+    std::string isRow = "(SELECT count(*) FROM found) = 1";
+    const auto isUnknown = [&](const auto* field) { return records_.GetCell(*field, record).IsUnknown; };
+    if (std::ranges::none_of(others, findsOthers) && std::ranges::none_of(others, isUnknown)) {
+        const auto getName = [this](const TFieldDesc& field) { return info_.QuoteIfNeeded(field.Name); };
+        isRow += " OR (" + GetConditions(sql, records_, others, record, getName) + ")";
+    }
+    sql.Text = "WITH found AS (\n" + sql.Text + "\n)\nSELECT * FROM found\nWHERE " + isRow;
     return sql;
 }
 

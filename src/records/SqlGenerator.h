@@ -45,8 +45,9 @@ public:
 
     // Without a change there is no UPDATE. A change that no column takes is an error, also beside others: "Field %s cannot be
     // written". So is any change when the query has no table.
-    // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns. A RecBuf then holds
-    // nothing any more that the server makes for it.
+    // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns. A copy always gets a
+    // key of its own when the server makes one, by a number or a function. A RecBuf then holds nothing any more that the server
+    // makes for it.
     TGeneratedSql GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
@@ -55,6 +56,7 @@ public:
     TGeneratedSql GenerateSQL(const TRecordUpdate& update);
 
     // Read a record again: its fields of the table alone, or (Quick) all fields of the query. Columns are called as the fields.
+    // No row comes when the record is gone, or when several rows of a join may be the one that showed it.
     TGeneratedSql GenerateRefreshSQL(const Item& record);
     TGeneratedSql GenerateRefreshQuickSQL(const Item& record);
     // The keys of all records that the query finds now, ordered by them.
@@ -88,10 +90,13 @@ private:
                                    const Item& record) const;
     bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;
     void ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const;
+    bool HasOwnKeys(const TFieldDesc& field);
+    bool IsGiven(const TFieldDesc& field, const Item& record);
     TFieldList FindInserted(const Item& record, bool modifiedFieldsOnly);
     bool IsMade(const TFieldDesc& column, const TFieldList& written);
     TFieldList FindMade(const TFieldList& written, bool mayChange);
     void CheckIsQuery() const;
+    TFieldList FindRowKey(const Item& record, TFieldList& others);
 
     TUpdatingTableOptions options_;
     TUpdatingTable table_;

@@ -299,13 +299,24 @@ void ValueToCell(const Variant& value, TDataType type, std::uint32_t typeOid, Ce
 
 namespace {
 
-// With as many digits as the type has room for.
+// With as many digits as the type has room for. A number that is too large for it comes as the next kind that holds it, and at
+// last as its text.
 Variant ShowNumber(const Cell& cell, TDataType type) {
+    static const TPgNumeric mostFloat("1.7976931348623157e308"), mostCurrency("922337203685477.5807");
+    constexpr int bcdGroups = 16;  // of four digits before the point
     const auto number = CellToObject(cell, dtPgNumeric, dtPgNumeric).As<TPgNumeric>();
-    if (type == dtFMTBCD) return number->GetAsBCD();
-    if (type != dtBCD) return number->GetAsFloat();
-    ++number->Weight;
-    return Currency{number->TruncateToInt64()};
+    auto isWithin = [size = *number](const TPgNumeric& most) mutable {
+        size.Sign = TPgNumeric::Positive;
+        return Compare(size, most) <= 0;
+    };
+    if (!number->IsFinite()) return number->GetAsFloat();
+    if (type != dtBCD && type != dtFMTBCD && isWithin(mostFloat)) return number->GetAsFloat();
+    if (type == dtBCD && isWithin(mostCurrency)) {
+        ++number->Weight;
+        return Currency{number->TruncateToInt64()};
+    }
+    if (number->Weight < bcdGroups) return number->GetAsBCD();
+    return number->GetServerText();
 }
 
 }  // namespace

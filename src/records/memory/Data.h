@@ -53,11 +53,6 @@ public:
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const;  // Null for null
     bool GetNull(const TFieldDesc& field, const Item& record) const { return GetCell(field, record).IsNull; }
     static Variant GetDataAsVariant(const Cell& cell, TDataType type) { return ::GetDataAsVariant(cell, type); }
-    // Has a value, or a null that was put there. What the server makes for a new record, it makes anew for the next one.
-    static bool IsGiven(const TFieldDesc& field, const Item& record) {
-        const auto& cell = record.Cells()[field.FieldNo - 1];
-        return cell.Kind != CellKind::None && (cell.IsChanged || !cell.IsMade);
-    }
 
     // GetFieldAsVariant for filters, which can also compare what is infinite.
     Variant GetFilterValue(const TFieldDesc& field, const Item& record) const;

@@ -231,6 +231,7 @@ void TData::ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<vo
         cell.IsChanged = true;
         cell.IsDecrypted = field.Encryption != nullptr;
         cell.IsMade = old.IsMade;
+        cell.IsOwnKey = old.IsOwnKey;
         cell.IsUnknown = false;
         GetInterpreter().FieldChanged(field, record);
         for (const auto* row = field.ParentField; row; row = row->ParentField) record.Cells()[row->FieldNo - 1].IsChanged = true;

@@ -280,7 +280,5 @@ void TMemData::LeaveRecords() {
     CloseOthers(false);
     const auto records = view_->Records;
     view_->Forget();
-    if (!records || SharedOf(*records).Owner) return;
-    SharedOf(*records).Waiting.clear();
-    SharedOf(*records).Applied.clear();
+    if (records && !SharedOf(*records).Owner) SharedOf(*records).EndChanges();
 }

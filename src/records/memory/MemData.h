@@ -48,7 +48,9 @@ struct TMemDataSettings {
     // to take values that the server has generated.
     std::function<void(TUpdateRecKind, RecBuf&)> OnChangeRecord;
 
-    bool LocalUpdate = false;                                             // while it is set, changes do not wait for ApplyUpdates
+    // While it is set, cached updates take what the source has by now: it does not wait for ApplyUpdates. Other edits still do.
+    bool LocalUpdate = false;
+
     std::function<TUpdateRecAction(const TRecordUpdate&)> OnApplyRecord;  // see ApplyUpdates
     std::function<void()> OnApplyDone;                                    // all waiting changes have been handed over
     std::function<void()> OnAfterApplyUpdates;                            // and the set is back on its record
@@ -225,13 +227,15 @@ private:
     void FetchFollowers(const Item* item = nullptr);
     void Calculate(RecBuf& record) const;
     void Recalculate(Item& item) const;
+    // The set whose settings say how changes get to the source.
+    TMemData& GetWriter() const { return cachedUpdates_ || OnChangeRecord ? const_cast<TMemData&>(*this) : GetOwner(); }
     bool KeepsChanges(const Item* item = nullptr) const;
     bool WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* item);
     void CallAt(TMemData& set, const Item* item, const std::function<void()>& call);
     void TellOthers(Item& item) const;
     void Changed();  // at the end of all that changes records
     void Finish(const std::vector<Item*>& changes);
-    void Revert(const SharedRecords::Changes& changes);
+    void Revert(const std::vector<Item*>& items);
     TUpdateRecAction ApplyUpdate(std::uint32_t first, Item& item);
 
     int position_ = -1;              // among the shown records

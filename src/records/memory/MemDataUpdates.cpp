@@ -11,17 +11,10 @@ using enum TItemStatus;
 using enum TUpdateRecAction;
 using enum TUpdateRecKind;
 
-// A changed record has a rollback, which says what its source has. When that is no longer what the source would have after a
-// rollback, two more stand behind it: the record as the program has given it, and the one for after a rollback. Where the source
-// has no such record, its rollback has the status isDeleted.
-
 namespace {
 
-bool IsInSource(const Item& item) { return !item.Rollback || item.Rollback->Status != isDeleted; }
-
-bool IsNowhereElse(const Item& item) {
-    return !IsInSource(item) && (!item.Rollback->Rollback || item.Rollback->Rollback->Rollback->Status == isDeleted);
-}
+bool IsInSource(const Item& item) { return !item.Change || item.Change->Source().Status != isDeleted; }
+bool IsNowhereElse(const Item& item) { return !IsInSource(item) && item.Change->Before->Status == isDeleted; }
 
 // Deleted here before its source has got it.
 bool IsForgotten(const Item& item) { return item.Status == isDeleted && IsNowhereElse(item); }
@@ -33,21 +26,22 @@ Item* CopyOf(RecordStorage& records, const Item& record) {
 }
 
 void StartChange(RecordStorage& records, Item& item, bool isInSource) {
-    item.Rollback = isInSource ? CopyOf(records, item) : records.NewItem();
-    if (!isInSource) item.Rollback->Status = isDeleted;
-    SharedOf(records).AddChange(item);
+    Item& before = isInSource ? *CopyOf(records, item) : *records.NewItem();
+    if (!isInSource) before.Status = isDeleted;
+    SharedOf(records).AddChange(item, before);
 }
 
-void DropRollback(RecordStorage& records, Item& item) {
-    if (auto* rollback = std::exchange(item.Rollback, nullptr)) records.FreeItem(*rollback);
-}
-
-// What nobody has changed since the source had it as `source` becomes again what was given for that. False when it was the same.
+// What nobody has changed since the source had it as `source` becomes again what was given for that. A key that the source has
+// made stays: others may refer to it. False when all is the same.
 bool TakeGivenValues(RecordStorage& records, const Item& source, const Item& given, Item& to) {
     bool isOther = false;
     for (int i = 0; i < records.Fields.Count(); ++i) {
         auto& cell = to.Cells()[i];
         if (!IsSame(cell, source.Cells()[i])) continue;
+        if (cell.IsOwnKey && !cell.IsUnknown) {
+            cell.IsChanged = false;
+            continue;
+        }
         isOther |= !IsSame(cell, given.Cells()[i]);
         records.CopyValue(given.Cells()[i], cell);
     }
@@ -56,17 +50,11 @@ bool TakeGivenValues(RecordStorage& records, const Item& source, const Item& giv
 
 // The source has made `applied` of what was given.
 void SetSource(RecordStorage& records, Item& item, const Item& given, const Item& applied, bool isDeletion) {
-    Item *source = CopyOf(records, applied), *kept = CopyOf(records, given), *former = item.Rollback;
-    source->Place = former->Place;
+    auto& change = *item.Change;
+    Item *source = CopyOf(records, applied), *kept = CopyOf(records, given);
     if (isDeletion) source->Status = isDeleted;
-    source->Rollback = kept;
-    kept->Rollback = former;
-    if (former->Rollback) {
-        TakeGivenValues(records, *former, *former->Rollback, *kept);
-        kept->Rollback = std::exchange(former->Rollback->Rollback, nullptr);
-        records.FreeItem(*former);
-    }
-    item.Rollback = source;
+    if (change.Applied) TakeGivenValues(records, *change.Applied, *change.Given, *kept);
+    SharedOf(records).SetApplied(change, source, kept);
 }
 
 void SetResult(RecordStorage& records, Item& item, const Item& given, TUpdateRecAction result) {
@@ -95,19 +83,33 @@ bool TakeNewValues(RecordStorage& records, const Item& given, const Item& change
 }
 
 // Calls a function that writes a change. What it puts into the record comes from the source: nobody has typed it.
-template <class Call> void CallWriter(TUpdateRecKind kind, const Item& given, RecBuf& record, const Call& call) {
-    const int count = record.Records().Fields.Count();
-    // The source may make a new record other than the one that it was copied from.
-    for (int i = 0; i < count && kind == ukInsert; ++i) {
-        record.Cells()[i].IsUnknown = !given.Cells()[i].IsNull && !given.Cells()[i].IsChanged;
-    }
+template <class Call> void CallWriter(const Item& given, RecBuf& record, const Call& call) {
     call();
-    for (int i = 0; i < count; ++i) record.Cells()[i].IsChanged = given.Cells()[i].IsChanged;
+    for (int i = 0; i < record.Records().Fields.Count(); ++i) record.Cells()[i].IsChanged = given.Cells()[i].IsChanged;
+}
+
+// The source may make a new record other than the one that it was copied from. What is put back is the same record again.
+void MarkCopies(RecBuf& record) {
+    const bool putsBack = record.PutsBack();
+    const auto* original = record.GetOriginal();
+    for (int i = 0; i < record.Records().Fields.Count(); ++i) {
+        auto& cell = record.Cells()[i];
+        if (putsBack) {
+            cell.IsMade = false;
+            continue;
+        }
+        const bool wasTypedThere = original && original->Cells()[i].IsChanged && IsSame(original->Cells()[i], cell);
+        cell.IsChanged &= !wasTypedThere;
+        cell.IsUnknown = !cell.IsNull && !cell.IsChanged;
+    }
 }
 
 // The source has the record as it is.
 void DropMarks(RecordStorage& records, Item& item) {
-    for (int i = 0; i < records.Fields.Count(); ++i) item.Cells()[i].IsChanged = item.Cells()[i].IsMade = false;
+    for (int i = 0; i < records.Fields.Count(); ++i) {
+        auto& cell = item.Cells()[i];
+        cell.IsChanged = cell.IsMade = cell.IsOwnKey = false;
+    }
 }
 
 // Stores a changed record. What does not wait for the source does not count as changed.
@@ -115,7 +117,7 @@ void Store(RecordStorage& records, const Item& changed, Item& item, bool isToWai
     for (int i = 0; i < records.Fields.Count(); ++i) {
         const auto& from = changed.Cells()[i];
         auto& to = item.Cells()[i];
-        const bool isChanged = isToWait ? from.IsChanged : to.IsChanged;
+        const bool isChanged = isToWait ? from.IsChanged : to.IsChanged && IsSame(from, to);
         records.CopyValue(from, to);
         to.IsChanged = isChanged;
     }
@@ -194,9 +196,10 @@ void TMemData::Calculate(Item& item) const {
         for (auto* copy : {&given, &record}) records->CopyValue(item.Cells()[i], copy->Cells()[i]);
     }
     Calculate(record);
+    if (item.Life != life) return;
     const auto* before = given.Cells();
-    for (auto* version = item.Life == life ? &item : nullptr; version; version = version->Rollback) {
-        const bool isThisOne = std::equal(before, before + records->Fields.Count(), version->Cells(), IsSame);
+    for (auto* version : item.Change ? item.Change->Versions() : RecordChange::VersionList{&item}) {
+        const bool isThisOne = version && std::equal(before, before + records->Fields.Count(), version->Cells(), IsSame);
         if (isThisOne) TakeNewValues(*records, given, record, *version);
     }
 }
@@ -212,19 +215,18 @@ void TMemData::Recalculate(Item& item) const {
 
 // Changes of a record that has some wait with these.
 bool TMemData::KeepsChanges(const Item* item) const {
-    if (LocalUpdate) return false;
-    const auto& writer = cachedUpdates_ || OnChangeRecord ? *this : GetOwner();
-    return writer.cachedUpdates_ || (item && item->Status != isUnmodified);
+    return !LocalUpdate && (GetWriter().cachedUpdates_ || (item && item->Status != isUnmodified));
 }
 
 // Tells whether somebody may have changed the record. What has been written is stored here at once, before anything else is
 // asked.
 bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* item) {
-    auto& writer = OnChangeRecord ? *this : GetOwner();
+    auto& writer = GetWriter();
     const auto write = writer.OnChangeRecord;
-    if (cachedUpdates_ || !write) return false;
+    if (writer.cachedUpdates_ || !write) return false;
+    if (kind == ukInsert) MarkCopies(record);
     const RecBuf given(storage_, record);
-    CallWriter(kind, given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
+    CallWriter(given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
     return true;
 }
 
@@ -261,6 +263,7 @@ RecBuf TMemData::GetRecord() const {
     Item& item = NeedCurrentItem();
     CompleteRecord(item);
     RecBuf record(storage_, item);
+    record.SetOriginal(item);
     for (int i = 0; i < Fields().Count(); ++i) record.Cells()[i].IsMade = false;
     return record;
 }
@@ -281,6 +284,7 @@ void TMemData::InsertRecord(RecBuf& record) {
     const bool isShown = view.Accepts(record, status);
     checkRecords();
     const bool isWritten = !keeps && WriteThrough(ukInsert, record, nullptr);
+    if (keeps) MarkCopies(record);
     checkRecords();
 
     auto& shared = SharedOf(*records);
@@ -291,6 +295,7 @@ void TMemData::InsertRecord(RecBuf& record) {
         index = shared.IndexOf(*current);
     }
     Item& item = *CopyOf(*records, record);
+    record.SetOriginal(item);
     item.Status = status;
     shared.Insert(index, item);
     keeps ? StartChange(*records, item, false) : DropMarks(*records, item);
@@ -329,6 +334,8 @@ void TMemData::UpdateRecord(RecBuf& record) {
         if (item.Status == isUnmodified) StartChange(*records, item, true);
         shared.SetResult(item, urNone);
         item.Status = status;
+    } else if (item.Change) {
+        TakeNewValues(*records, item, record, item.Change->Source());  // which has them by now
     }
     Store(*records, record, item, keeps);
     TellOthers(item);
@@ -344,7 +351,7 @@ void TMemData::DeleteRecord() {
     const auto& records = held.Records;
     auto& view = *view_;
     if (KeepsChanges(&item) && item.Status == isDeleted) return;
-    const bool isWritten = !cachedUpdates_ && (OnChangeRecord || GetOwner().OnChangeRecord);
+    const bool isWritten = !GetWriter().cachedUpdates_ && GetWriter().OnChangeRecord;
     if (!KeepsChanges(&item) && isWritten) {
         RecBuf record(records, item);
         held.Check(storage_);
@@ -359,7 +366,7 @@ void TMemData::DeleteRecord() {
     } else {
         CompleteRecord(item);
         held.Check(storage_);
-        const RecBuf source(records, item.Status == isUpdated ? *item.Rollback : item);
+        const RecBuf source(records, item.Status == isUpdated ? item.Change->Source() : item);
         const bool isShown = view.Accepts(source, isDeleted);
         held.Check(storage_);
         if (item.Status == isUnmodified) StartChange(*records, item, true);
@@ -375,7 +382,6 @@ void TMemData::DeleteRecord() {
 
 void TMemData::RemoveRecord(Item& item) {
     MakeView();
-    if (item.Rollback) Shared().RemoveChange(item.Rollback->Place);
     item.Status = isDeleted;
     Finish({&item});
 }
@@ -403,13 +409,13 @@ TUpdateRecAction TMemData::GetUpdateResult() const {
 
 const Item* TMemData::GetOldRecord() const {
     const auto* item = GetCurrentItem();
-    return item && item->Status == isUpdated ? item->Rollback : item;
+    return item && item->Status == isUpdated ? &item->Change->Source() : item;
 }
 
 bool TMemData::HasUpdates() const { return !Shared().Waiting.empty(); }
 
 bool TMemData::HasUpdatedOrDeletedRecords() const {
-    return std::ranges::any_of(Shared().Waiting, [](const auto& change) { return change.second->Status != isAppended; });
+    return std::ranges::any_of(Shared().Waiting, [](const auto& change) { return change.second.Record->Status != isAppended; });
 }
 
 namespace {
@@ -420,7 +426,7 @@ TUpdateRecKind KindOf(const Item& item) {
 
 bool IsLastOfKind(const SharedRecords::Changes& waiting, std::uint32_t number, TItemStatus status) {
     return std::none_of(waiting.upper_bound(number), waiting.end(),
-                        [status](const auto& change) { return change.second->Status == status; });
+                        [status](const auto& change) { return change.second.Record->Status == status; });
 }
 
 }  // namespace
@@ -442,7 +448,8 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
             if (storage_ != records) break;
             const auto found = shared.Waiting.lower_bound(next);
             if (found == shared.Waiting.end()) break;
-            const auto [number, item] = *found;
+            const auto number = found->first;
+            auto* item = found->second.Record;
             next = number + 1;
             if (!kinds.Contains(KindOf(*item))) {
                 item->UpdateResult = urFail;
@@ -466,20 +473,20 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
 TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
     const auto records = storage_;
     auto& shared = Shared();
-    const auto number = item.Rollback->Place;
+    const auto number = item.Change->Number;
     const auto isThere = [&] { return shared.IsChange(number, item); };  // neither closed nor reverted
     TUpdateRecAction result = urFail;
     const auto setOtherResults = [&] {
         auto next = shared.Waiting.lower_bound(first);
         while (result != urSuspended && next != shared.Waiting.end() && next->first < number) {
-            auto& other = *(next++)->second;
+            auto& other = *(next++)->second.Record;
             if (other.UpdateResult == urSuspended) SetResult(*records, other, other, result);
         }
     };
 
     SetToItem(item);
     const auto kind = KindOf(item);
-    const RecBuf given(records, item), oldRecord(records, kind == ukUpdate ? *item.Rollback : item);
+    const RecBuf given(records, item), oldRecord(records, kind == ukUpdate ? item.Change->Source() : item);
     RecBuf newRecord(records, item);
     item.UpdateResult = urSuspended;  // until there is an answer; changes meanwhile set another one
     shared.Handed = &item;
@@ -488,7 +495,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         if (const auto apply = writer.OnApplyRecord) {
             const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
             const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
-            CallWriter(kind, given, newRecord, [&] { CallAt(writer, &item, run); });
+            CallWriter(given, newRecord, [&] { CallAt(writer, &item, run); });
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {
@@ -516,7 +523,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         if (item.Status != isDeleted) {
             item.Status = IsInSource(item) ? isUpdated : isAppended;
         } else if (IsInSource(item)) {
-            records->CopyRecord(*item.Rollback, item);  // which is what has to be found and deleted
+            records->CopyRecord(item.Change->Source(), item);  // which is what has to be found and deleted
         }
     } else if (storage_ == records && IsForgotten(item)) {
         RemoveRecord(item);
@@ -528,20 +535,17 @@ void TMemData::CommitUpdates() {
     if (!Shared().HasChanges()) return;
     if (HasUpdates() && !Shared().IsApplying) ApplyUpdates();
     FetchFollowers();
-    auto& records = *storage_;
     auto& shared = Shared();
     if (!shared.HasChanges()) return;
     std::vector<Item*> applied;
-    for (auto next = shared.Applied.begin(); next != shared.Applied.end();) {
-        if (next->second == shared.Handed) {
-            ++next;
-        } else {
-            applied.push_back(next->second);
-            next = shared.Applied.erase(next);
-        }
+    for (const auto& [number, change] : shared.Applied) {
+        if (change.Record != shared.Handed) applied.push_back(change.Record);
     }
-    for (const auto* changes : {&shared.Waiting, &shared.Applied}) {
-        for (const auto& [number, item] : *changes) DropRollback(records, *item->Rollback);  // no way back behind what is final
+    for (auto* changes : {&shared.Waiting, &shared.Applied}) {
+        for (auto& [number, change] : *changes) {
+            if (change.Applied) std::swap(change.Before, change.Applied);  // no way back behind what is final
+            shared.SetApplied(change, nullptr, nullptr);
+        }
     }
     Finish(applied);
 }
@@ -553,28 +557,26 @@ void TMemData::CancelUpdates() {
     FetchFollowers();
     auto& shared = Shared();
     shared.Waiting.merge(shared.Applied);
-    Revert(std::exchange(shared.Waiting, {}));
+    std::vector<Item*> items;
+    for (const auto& [number, change] : shared.Waiting) items.push_back(change.Record);
+    Revert(items);
 }
 
 void TMemData::RevertRecord() {
     if (GetUpdateStatus() == isUnmodified) return;
     auto& item = NeedCurrentItem();
-    const auto number = item.Rollback->Place;
+    const auto number = item.Change->Number;
     Settle();
     FetchFollowers();
-    auto& shared = Shared();
-    if (!shared.IsChange(number, item)) return;
-    shared.RemoveChange(number);
-    Revert({{number, &item}});
+    if (Shared().IsChange(number, item)) Revert({&item});
 }
 
 // Back to what the source has, which is more than before when some changes have been applied.
-void TMemData::Revert(const SharedRecords::Changes& changes) {
-    std::vector<Item*> items;
-    for (const auto& [number, item] : changes) {
-        item->Status = item->Rollback->Status;
-        if (item->Status != isDeleted) storage_->CopyRecord(*item->Rollback, *item);
-        items.push_back(item);
+void TMemData::Revert(const std::vector<Item*>& items) {
+    for (auto* item : items) {
+        const auto& source = item->Change->Source();
+        item->Status = source.Status;
+        if (item->Status != isDeleted) storage_->CopyRecord(source, *item);
     }
     Finish(items);
     for (std::size_t i = 0; i < items.size() && OnRevertRecord; ++i) OnRevertRecord();
@@ -589,27 +591,23 @@ void TMemData::RestoreUpdates() {
     shared.Waiting.merge(shared.Applied);
     std::vector<Item*> gone;
     std::vector<std::pair<Item*, std::uint16_t>> remade;  // with their lives
-    for (const auto& [number, item] : shared.Waiting) {
+    for (auto& [number, change] : shared.Waiting) {
+        auto* item = change.Record;
         item->UpdateResult = urNone;
-        bool isOther = false;
-        if (auto* given = item->Rollback->Rollback) {
-            // The source makes anew what it has made of that.
-            isOther = item->Status != isDeleted && TakeGivenValues(records, *item->Rollback, *given, *item);
-            auto* committed = std::exchange(given->Rollback, nullptr);
-            DropRollback(records, *item);
-            item->Rollback = committed;
-        }
+        // The source makes anew what it has made of that.
+        const bool isOther =
+            change.Applied && item->Status != isDeleted && TakeGivenValues(records, *change.Applied, *change.Given, *item);
+        shared.SetApplied(change, nullptr, nullptr);
         if (item->Status != isDeleted) {
             item->Status = IsInSource(*item) ? isUpdated : isAppended;
             if (isOther) remade.emplace_back(item, item->Life);
         } else if (IsInSource(*item)) {
-            records.CopyRecord(*item->Rollback, *item);
+            records.CopyRecord(*change.Before, *item);
         } else {
             gone.push_back(item);
         }
         for (auto* set : shared.Sets) set->view_->Changed(*item);
     }
-    for (const auto* item : gone) shared.RemoveChange(item->Rollback->Place);
     Finish(gone);
     for (const auto& [item, life] : remade) {
         if (storage_ == present && item->Life == life) GetOwner().Recalculate(*item);
@@ -622,11 +620,11 @@ void TMemData::Finish(const std::vector<Item*>& changes) {
     auto& shared = Shared();
     std::vector<Item*> goneItems;
     for (auto* item : changes) {
+        shared.EndChange(*item);
         if (item->Status == isDeleted) {
             goneItems.push_back(item);
             continue;
         }
-        DropRollback(records, *item);
         DropMarks(records, *item);
         item->Status = isUnmodified;
         item->UpdateResult = urNone;

@@ -5,6 +5,7 @@
 #include <limits>
 #include <span>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -13,29 +14,45 @@ constexpr std::uint32_t UsualStep = 1024;
 
 }  // namespace
 
-void SharedRecords::AddChange(Item& item) {
-    item.Rollback->Place = ++lastChange_;
-    Waiting.emplace(lastChange_, &item);
+void SharedRecords::AddChange(Item& item, Item& before) {
+    const auto number = ++lastChange_;
+    item.Change = &Waiting.emplace(number, RecordChange{&item, number, &before}).first->second;
 }
 
 void SharedRecords::SetResult(Item& item, TUpdateRecAction result) {
     item.UpdateResult = result;
     const bool isApplied = result == TUpdateRecAction::urApplied;
     auto &from = isApplied ? Waiting : Applied, &to = isApplied ? Applied : Waiting;
-    to.insert(from.extract(item.Rollback->Place));
+    to.insert(from.extract(item.Change->Number));
 }
 
 bool SharedRecords::IsChange(std::uint32_t number, const Item& item) const {
     const auto isIn = [&](const Changes& changes) {
         const auto found = changes.find(number);
-        return found != changes.end() && found->second == &item;
+        return found != changes.end() && found->second.Record == &item;
     };
     return isIn(Waiting) || isIn(Applied);
 }
 
-void SharedRecords::RemoveChange(std::uint32_t number) {
+void SharedRecords::SetApplied(RecordChange& change, Item* applied, Item* given) {
+    for (auto* former : {std::exchange(change.Applied, applied), std::exchange(change.Given, given)}) {
+        if (former) records_.FreeItem(*former);
+    }
+}
+
+void SharedRecords::EndChange(Item& item) {
+    auto* change = std::exchange(item.Change, nullptr);
+    if (!change) return;
+    SetApplied(*change, nullptr, nullptr);
+    records_.FreeItem(*change->Before);
+    const auto number = change->Number;
     Waiting.erase(number);
     Applied.erase(number);
+}
+
+void SharedRecords::EndChanges() {
+    Waiting.merge(Applied);
+    while (!Waiting.empty()) EndChange(*Waiting.begin()->second.Record);
 }
 
 Item& SharedRecords::TakeArrival() {

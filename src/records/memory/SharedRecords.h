@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <map>
@@ -31,10 +32,26 @@ protected:
     ~PartialRecords() = default;
 };
 
+// The change of a record whose status is not isUnmodified, until it is final. Where the source has no such record, Before or
+// Applied has the status isDeleted.
+struct RecordChange {
+    Item* Record;
+    std::uint32_t Number;     // in the order of the first changes
+    Item* Before;             // what the source has after a rollback
+    Item* Applied = nullptr;  // what the source has made of Given; both are there once something was applied
+    Item* Given = nullptr;
+
+    Item& Source() const { return Applied ? *Applied : *Before; }  // what it has now
+
+    using VersionList = std::array<Item*, 4>;
+    VersionList Versions() const { return {Record, Before, Applied, Given}; }  // with nullptr for those that are not there
+};
+
 // What all sets that show the records of one result have in common. It is attached to the records when somebody asks for it.
 class SharedRecords final : public RecordAttachment {
 public:
     explicit SharedRecords(RecordStorage& records) : records_(records) {}
+    ~SharedRecords() override { EndChanges(); }
 
     std::shared_ptr<RecordOrigin> Origin;  // nullptr when nobody can write them back
     PartialRecords* Partial = nullptr;     // nullptr when all has been read
@@ -47,15 +64,16 @@ public:
     bool IsApplying = false;
     const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment
 
-    // Records whose status is not isUnmodified, in the order of their first changes: those that are still to be applied, and
-    // those that can be committed. The Place of its rollback is the number of a change.
-    using Changes = std::map<std::uint32_t, Item*>;
+    // By their numbers: those that are still to be applied, and those that can be committed.
+    using Changes = std::map<std::uint32_t, RecordChange>;
     Changes Waiting, Applied;
 
-    void AddChange(Item& item);  // which has a rollback by now
+    void AddChange(Item& item, Item& before);
     void SetResult(Item& item, TUpdateRecAction result);
+    void SetApplied(RecordChange& change, Item* applied, Item* given);  // in place of former ones
     bool IsChange(std::uint32_t number, const Item& item) const;
-    void RemoveChange(std::uint32_t number);
+    void EndChange(Item& item);
+    void EndChanges();
     bool HasChanges() const { return !Waiting.empty() || !Applied.empty(); }
 
     Item& TakeArrival();                           // the next one, which is known then

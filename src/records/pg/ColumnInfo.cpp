@@ -35,7 +35,14 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
                         " END";
     sql +=
         ", EXISTS (SELECT 1 FROM pg_catalog.pg_rewrite r WHERE r.ev_class = c.oid AND r.ev_type <> '1'::pg_catalog.\"char\""
-        " AND r.is_instead)";
+        " AND r.is_instead), ";
+    // A default is another one for each record when it comes from the clock, or from a function that is declared to do so.
+    sql += isRedshift || !connection.VersionIsEqualOrHigher(8, 3)
+               ? "false"
+               : "(a.atttypid = ANY ('{1114,1184}') AND pg_catalog.strpos(d.adbin::pg_catalog.text, '{CONST') <> 1)"
+                 " OR EXISTS (SELECT 1 FROM pg_catalog.pg_proc p WHERE p.provolatile = 'v' AND p.oid = ANY (ARRAY("
+                 "SELECT (pg_catalog.regexp_matches(coalesce(d.adbin, t.typdefaultbin)::pg_catalog.text,"
+                 " ':funcid ([0-9]+)', 'g'))[1]::pg_catalog.oid)))";
     sql +=
         " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
@@ -53,7 +60,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
 
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
     PgColumnInfos columns;
-    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 16);
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 17);
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
         auto& column = columns.emplace_back();
@@ -73,6 +80,7 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         column.IsComputed = value(12) == "a" || !value(13).empty();
         const auto events = TryParseDecimal<std::int16_t>(value(14)).value_or(0);
         column.HasRules = value(15) == "t";
+        column.HasOwnDefaults = value(16) == "t";
         column.ChangesInserts = (events & 4) != 0 || column.HasRules;
         column.ChangesUpdates = (events & 16) != 0 || column.HasRules;
     }

@@ -20,7 +20,8 @@ struct PgColumnInfo {
     std::string Type;      // as statements write it
     std::string EqualsIn;  // the schema that has the operators of its type, as statements write it
     std::string DefaultExpression;
-    bool HasArrays = false;  // there can be arrays of its type
+    bool HasOwnDefaults = false;  // each record gets another one
+    bool HasArrays = false;       // there can be arrays of its type
     bool IsNotNull = false;
     bool IsKey = false;  // part of the primary key
     bool IsInherited =

@@ -302,6 +302,7 @@ TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigi
                            info->IsNotNull,
                            info->IsComputed,
                            info->DefaultExpression,
+                           info->HasOwnDefaults,
                            GetComparison(connection.GetTypes(), column->Stored(), *info)};
     }
     origins.Tables = std::move(finder.Tables);

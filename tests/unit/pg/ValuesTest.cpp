@@ -351,7 +351,7 @@ TEST(Decoders, NumbersAreExact) {
     }
     const auto large = DecodeCell(memory, dtBCD, oidNumeric, false, text);
     EXPECT_EQ(exact(large), text);
-    EXPECT_THROW(show(large, dtBCD), EConvertError);
+    EXPECT_EQ(show(large, dtBCD), "-12345678901234567.6789");  // the next kind that holds it
     EXPECT_EQ(show(DecodeCell(memory, dtBCD, oidNumeric, false, "-1.23456"), dtBCD), "-1.2345");
 
     const auto money = DecodeCell(memory, dtCurrency, oidMoney, false, "($90,071,992,547,409.93)");

@@ -578,6 +578,23 @@ TEST(MemDataTest, RevertsAndCommitsDuringAnApply) {
     EXPECT_FALSE(data.HasUpdates());
 }
 
+// Values that come with LocalUpdate beside an edit are those of the source. Only the edit is still to be applied.
+TEST(MemDataTest, TakesWhatTheSourceHas) {
+    People data(1);
+    data.SetCachedUpdates(true);
+    data.GetNextRecord();
+    const auto source = data.Read(*data.GetCurrentItem());
+    for (const bool isLocal : {false, true}) {
+        RecBuf record = data.GetRecord();
+        data.Put(record, {source.Id, "edited", isLocal ? 77 : source.Tag});
+        data.LocalUpdate = isLocal;
+        data.UpdateRecord(record);
+    }
+    EXPECT_EQ(data.Read(*data.GetOldRecord()), (Values{source.Id, source.Name, 77}));
+    data.CancelUpdates();
+    EXPECT_EQ(data.Read(*data.GetCurrentItem()), (Values{source.Id, source.Name, 77}));
+}
+
 // What has just been written is what has to be found again.
 TEST(MemDataTest, DeletesWhatIsBeingApplied) {
     People data(2);

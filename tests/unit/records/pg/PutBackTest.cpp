@@ -180,8 +180,8 @@ TEST_F(PutBackTest, NumbersKeepTheDigitsThatAreNotShown) {
                     auto record = rows.GetRecord();
                     try {
                         rows.PutFieldAsVariant(field, record, rows.GetFieldAsVariant(field, *row));
-                    } catch (const EConvertError&) {  // the field has no room for it
-                    } catch (const EDataMappingError&) {
+                    } catch (const Exception& error) {
+                        EXPECT_NE(rule, dtUnknown) << text << error.what();  // only what a rule makes of it may have no room
                     }
                     EXPECT_EQ(send(record), text) << "put back";
                 }
