@@ -5,7 +5,17 @@
 
 #include "pg/catalog/RoutineCall.h"
 #include "pg/protocol/PgError.h"
+#include "pg/statement/MisplacedMarker.h"
 #include "runtime/Text.h"
+
+namespace {
+
+EPgError Reword(const EPgError& error, const std::string& message) {
+    return {error.Severity, error.ErrorCode,     message,        error.DetailMsg, error.Hint, error.CallStack,
+            error.FileName, error.ProcedureName, error.Position, error.LineNumber};
+}
+
+}  // namespace
 
 std::string CodeOf(const std::exception_ptr& failure) {
     try {
@@ -31,6 +41,7 @@ void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const
     try {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
+        if (const auto explained = ExplainMisplacedMarker(error, sql)) throw Reword(error, *explained);
         const std::string_view code = error.ErrorCode;
         std::string message = error.what();
         const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
@@ -57,7 +68,6 @@ void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const
         const auto type = GetTypeNameFor(params[param].GetItemValue(item));
         // The server has taken a text for one by itself, and it was meant as something else.
         message += marker + "::" + (isMisfit && type == "text" && has(" text") ? "date" : type);
-        throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
-                       error.ProcedureName, error.Position, error.LineNumber);
+        throw Reword(error, message);
     }
 }
