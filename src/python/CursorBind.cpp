@@ -190,6 +190,47 @@ constexpr const char* WrongCount = "incorrect number of parameter values";
                     ". A colon that is no marker needs a blank behind it, a question mark is written \\?");
 }
 
+// What to pass instead of a value whose type is not taken. Types of other modules are known by their names.
+struct Substitute {
+    std::string_view Module, Type;
+    const char* Advice;
+};
+constexpr const char* arrayText = "For an array pass its text, such as '{1,2,3}', for JSON json.dumps(value)";
+constexpr Substitute substitutes[] = {
+    {"decimal", "Decimal", "Pass postgresql.numeric(str(value))"},
+    {"fractions", "Fraction", "Pass float(value)"},
+    {"uuid", "UUID", "Pass str(value)"},
+    {"datetime", "timedelta", "Pass f'{value.days} days +{value.seconds}.{value.microseconds:06} seconds'"},
+    {"builtins", "list", arrayText},
+    {"builtins", "tuple", arrayText},
+    {"builtins", "dict", "Pass json.dumps(value)"},
+    {"builtins", "bytearray", "Pass bytes(value)"},
+    {"builtins", "memoryview", "Pass bytes(value)"},
+    {"numpy", "integer", "Pass int(value)"},
+    {"numpy", "floating", "Pass float(value)"},
+    {"numpy", "bool_", "Pass bool(value)"},
+    {"numpy", "bool", "Pass bool(value)"},
+    {"numpy", "timedelta64", "Pass a text such as '90 seconds'"},
+    {"numpy", "datetime64", "Pass value.astype('M8[us]').item()"},
+    {"numpy", "ndarray", "Pass the text of an array, such as '{1,2,3}'"},
+    {"pandas._libs.missing", "NAType", "Pass None"},
+};
+
+[[noreturn]] void RaiseUnsupported(PyObject* value) {
+    const auto message = fmt::sprintf("unsupported value type `%s`", Py_TYPE(value)->tp_name);
+    PyObject* const classes = Py_TYPE(value)->tp_mro;  // itself and its bases
+    for (Py_ssize_t i = 0; i < PyTuple_GET_SIZE(classes); ++i) {
+        const auto is = [type = PyTuple_GET_ITEM(classes, i)](const char* attribute, std::string_view text) {
+            const PyRef name = Check(PyObject_GetAttrString(type, attribute));
+            return PyUnicode_Check(name.Get()) && GetText(name.Get()) == text;
+        };
+        for (const auto& [module, type, advice] : substitutes) {
+            if (is("__name__", type) && is("__module__", module)) throw Exception(message + ". " + advice);
+        }
+    }
+    throw Exception(message);
+}
+
 class ParamBinding {
 public:
     ParamBinding(std::span<const std::string> names, const InputSizes* sizes) : names_(names), sizes_(sizes) {
@@ -320,7 +361,7 @@ Variant PythonToVariant(PyObject* value) {
         case ptNegInfinity:
             return -std::numeric_limits<double>::infinity();
         default:
-            throw Exception(fmt::sprintf("unsupported value type `%s`", Py_TYPE(value)->tp_name));
+            RaiseUnsupported(value);
     }
 }
 

@@ -84,6 +84,14 @@ void SetAttribute(PyObject* object, const char* name, PyObject* newValue) {
 void SetAttrStr(PyObject* object, const char* name, std::string_view text) { SetAttribute(object, name, NewMessage(text)); }
 void SetAttrInt(PyObject* object, const char* name, int value) { SetAttribute(object, name, PyLong_FromLong(value)); }
 
+// A traceback shows it below the message.
+void AddNote(PyObject* error, const char* kind, std::string_view text) {
+    constexpr bool hasNotes = PY_VERSION_HEX >= 0x030B0000;
+    if (!hasNotes || text.empty()) return;
+    const PyRef note = Check(NewMessage(std::string(kind) + ":  " + std::string(text)));
+    Check(PyObject_CallMethod(error, "add_note", "O", note.Get()));
+}
+
 PyRef CreateErrorValue(PyObject* type, const std::exception& failure) {
     const PyRef message = Check(NewMessage(failure.what()));
     PyRef value = Check(PyObject_CallFunctionObjArgs(type, message.Get(), nullptr));
@@ -97,6 +105,8 @@ PyRef CreateErrorValue(PyObject* type, const std::exception& failure) {
         SetAttrStr(value.Get(), "procedure_name", error->ProcedureName);
         SetAttrInt(value.Get(), "position", error->Position);
         SetAttrInt(value.Get(), "line_number", error->LineNumber);
+        AddNote(value.Get(), "DETAIL", error->DetailMsg);
+        AddNote(value.Get(), "HINT", error->Hint);
     } else if (const auto* coded = dynamic_cast<const EVkError*>(&failure)) {
         SetAttrStr(value.Get(), "error_code", std::to_string(coded->ErrorCode));
     }

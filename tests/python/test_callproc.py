@@ -293,14 +293,22 @@ class CallProcTest(DatabaseTest):
             ("PROCEDURE move(source int, target int, OUT source int) " + selects("$1 - $2"),
              "PROCEDURE move(target int, source int, OUT target int) " + selects("$2 - $1"), values, (1, 2, -1), (2, 1, -1)),
         )
+        others = self.connect().cursor()
+        others.execute("SET search_path = calls")
         for first, second, values, before, after in cases:
+            kind = first.split()[0]
+            for _ in range(50):  # What is called is remembered for a second. On a busy machine that may be too short.
+                others.execute("CREATE " + first)
+                start = time.monotonic()
+                results = [self.cursor.callproc("move", values)]
+                others.execute("BEGIN; DROP %s move; CREATE %s; COMMIT" % (kind, second))
+                results.append(self.cursor.callproc("move", values))
+                seconds = time.monotonic() - start
+                others.execute("DROP %s move" % kind)
+                if seconds < 1:
+                    break
             with self.subTest(first):
-                kind = first.split()[0]
-                psql("SET search_path = calls; CREATE " + first)
-                self.assertEqual(self.cursor.callproc("move", values), before)
-                psql("SET search_path = calls; BEGIN; DROP %s move; CREATE %s; COMMIT" % (kind, second))
-                self.assertEqual(self.cursor.callproc("move", values), after)
-                psql("DROP %s calls.move" % kind)
+                self.assertEqual(results, [before, after])
 
     def test_failures(self):
         psql("TRUNCATE calls.done")

@@ -3,10 +3,13 @@ import contextlib
 import datetime
 import gc
 import inspect
+import json
 import re
 import types
 import unittest
 import weakref
+from decimal import Decimal
+from uuid import UUID
 
 import postgresql
 from database import DatabaseTest, create_table, psql
@@ -103,6 +106,25 @@ class ParameterTest(DatabaseTest):
             self.cursor.execute(two, (1, {2}))
         with self.assertRaisesRegex(postgresql.OperationalError, "no value for :b$"):
             self.cursor.executemany(two, [{"a": 1, "b": 2}, {"a": 1}])
+
+    def test_what_to_pass_instead_of_a_value_of_another_type(self):
+        """The advice is taken."""
+        library_type = lambda module, name, *bases: type(name, bases, {"__module__": module, "__int__": lambda value: 7})
+        integer = library_type("numpy", "integer")
+        for value, statement, expected in (
+                (Decimal("1E+2"), "SELECT (:x / 8)::text", "12.5000000000000000"),
+                (UUID(int=5), "SELECT right(CAST(:x AS uuid)::text, 1)", "5"),
+                (datetime.timedelta(days=-1, microseconds=1), "SELECT CAST(:x AS interval) = '-86399.999999 s'", True),
+                ({"a": ["é"]}, "SELECT CAST(:x AS json) #>> '{a,0}'", "é"),
+                ([1, [2]], "SELECT CAST(:x AS jsonb)->1->>0", "2"),
+                ((3, 4), "SELECT CAST(:x AS jsonb)->>1", "4"),
+                (bytearray(b"\0'"), "SELECT length(CAST(:x AS bytea))", 2),
+                (library_type("numpy", "uint8", integer)(), "SELECT CAST(:x AS int)", 7)):
+            with self.subTest(value):
+                with self.assertRaises(postgresql.OperationalError) as raised:
+                    self.cursor.execute(statement, (value,))
+                advice = re.search("^unsupported value type `[^ ]*`. (?:Pass|For an array pass .*, for JSON) (.*)$", str(raised.exception))
+                self.assertEqual(self.fetch(statement, (eval(advice[1]),)), expected)
 
     def test_a_statement_that_takes_no_parameters(self):
         for marker in ":n::int", ":n":

@@ -1,6 +1,8 @@
 import datetime
 import os
+import pickle
 import signal
+import sys
 import threading
 import time
 import unittest
@@ -133,11 +135,49 @@ class FailureTest(DatabaseTest):
         self.assertIn("function complain()", error.call_stack)
         self.assertEqual((error.file_name, error.procedure_name), ("pl_exec.c", "exec_stmt_raise"))
         self.assertGreater(error.line_number, 0)
+        # Tracebacks show them where Python has notes.
+        notes = ["DETAIL:  the detail", "HINT:  the hint"] if sys.version_info >= (3, 11) else None
+        for known in error, pickle.loads(pickle.dumps(error)):
+            self.assertEqual((str(known), getattr(known, "__notes__", None)), ("the message", notes))
 
         with self.assertRaises(postgresql.PgOperationalError) as caught:
             self.cursor.execute("SELECT missing")
+        self.assertFalse(hasattr(caught.exception, "__notes__"))
         self.assertEqual((caught.exception.error_code, caught.exception.position), ("42703", 8))
         self.assertNotIsInstance(caught.exception, postgresql.IntegrityError)
+
+    def test_a_marker_where_a_name_or_a_keyword_belongs(self):
+        create_table("goods", "id int, start int")
+        explained = 'syntax error at or near "%s". A value cannot stand for a name or a keyword'
+        for statement, marker in (
+                ("CREATE TABLE :name (id int)", ":name"),
+                ("DROP TABLE IF EXISTS ?", "?"),
+                ("SELECT 'é' FROM :t WHERE id = 5", ":t"),
+                ("SELECT * FROM goods ORDER BY start :direction", ":direction"),
+                ("SELECT * FROM goods WHERE id = 1 ORDER BY abs(id) ? LIMIT 5", "?"),
+                ("INSERT INTO goods (id, :column) VALUES (1, 2)", ":column"),
+                ("UPDATE goods SET id = 1, :column = 2", ":column"),
+                ("SELECT id:::type FROM goods", ":type"),
+                ("SELECT id AS :alias FROM goods", ":alias"),
+                ("SELECT * FROM goods WHERE id IS :what", ":what"),
+                ("SELECT * FROM goods WHERE id :operator 5", ":operator"),
+                ("GRANT SELECT ON goods TO :who", ":who"),
+                # Something else is wrong here.
+                ("INSERT INTO goods VALUES (1 :start)", None),
+                ("SELECT * FROM goods WHERE id :id AND start = 5", None),
+                ("SELECT * FROM goods WHERE id IN :list", None),
+                ("SELECT INTERVAL :time", None),
+                ("SET TimeZone TO :zone", None),
+                ("ALTER USER me PASSWORD :password", None),
+                ("NOTIFY news, :text", None)):
+            for autocommit in True, False:
+                self.connection.autocommit = autocommit
+                with self.subTest(statement, autocommit=autocommit):
+                    with self.assertRaises(postgresql.PgOperationalError) as caught:
+                        self.cursor.execute(statement, ("x",))
+                    self.assertEqual(str(caught.exception), explained % marker if marker else 'syntax error at or near "$1"')
+                    self.assertEqual(caught.exception.error_code, "42601")
+                self.connection.rollback()
 
     def test_a_violated_constraint_belongs_to_both_families(self):
         self.cursor.execute("CREATE TEMP TABLE strict (id int PRIMARY KEY CHECK (id > 0))")

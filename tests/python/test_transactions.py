@@ -36,6 +36,37 @@ class TransactionTest(DatabaseTest):
         self.connection.rollback()
         self.assertEqual(stored(), "1")
 
+    def test_a_transaction_that_waits_for_its_program_holds_nothing(self):
+        """With a snapshot it would keep others' VACUUM from its work and CREATE INDEX CONCURRENTLY waiting."""
+        psql("INSERT INTO entries SELECT generate_series(1, 200000)")
+        connection = self.connect(Autocommit=False)
+        cursor = connection.cursor()
+        process = cursor.execute("SELECT pg_backend_pid()").fetchone()[0]
+
+        def fail_half_way():
+            cursor.execute("SAVEPOINT before")
+            with self.assertRaises(postgresql.PgOperationalError):
+                cursor.execute("SELECT 1 / (id - 100000) FROM entries")
+            cursor.execute("ROLLBACK TO before")
+
+        runs = {
+            "rows": lambda: cursor.execute("SELECT * FROM entries WHERE id < :n", (10,)),
+            "sorted on the disk": lambda: cursor.execute("SELECT * FROM entries ORDER BY id::text").fetchone(),
+            "a value that is tried": lambda: cursor.execute("SELECT :day, :n * 2.5, id FROM entries LIMIT 2", ("2024-02-29", 1.5)),
+            "callproc": lambda: cursor.callproc("query_to_xml", ("SELECT * FROM entries LIMIT 2", True, True, "")),
+            "RETURNING": lambda: cursor.executemany("UPDATE entries SET id = id WHERE id = :id RETURNING id", [(1,), (2,)]),
+            "a failure": fail_half_way,
+        }
+        for name, run in runs.items():
+            for time in "first", "second", "third":
+                with self.subTest(name, time=time):
+                    run()
+                    self.assertEqual(psql("SELECT state, backend_xmin FROM pg_stat_activity WHERE pid = %d" % process),
+                                     "idle in transaction|")
+                    files = "SELECT file FROM pg_ls_dir('base/pgsql_tmp', true, false) file WHERE file LIKE 'pgsql_tmp%d.%%'"
+                    self.assertEqual(psql(files % process), "")
+            connection.rollback()
+
     def test_every_statement_begins_a_transaction(self):
         psql("CREATE OR REPLACE FUNCTION enter(int) RETURNS int LANGUAGE sql AS 'INSERT INTO entries VALUES ($1) RETURNING id';"
              "CREATE OR REPLACE PROCEDURE enter_too(id int) LANGUAGE sql AS 'INSERT INTO entries VALUES ($1)'")

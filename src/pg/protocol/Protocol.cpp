@@ -183,6 +183,7 @@ void TPgSQLProtocol::SetServerVersion(std::string_view version) {
 
 bool TPgSQLProtocol::Listen(int milliseconds) {
     CheckUsable();
+    ReadSentCloses();
     {
         std::lock_guard guard(listenMutex_);
         if (std::exchange(stopWanted_, false)) return false;

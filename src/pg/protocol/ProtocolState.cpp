@@ -29,6 +29,7 @@ void ProtocolState::Open(TPgSQLLogin::Result login) {
     forkMark_ = ForkMark();
     transactionStatus_ = login.TransactionStatus;
     StartAnew();
+    sentCloses_ = 0;
     notices_ = std::move(login.Notices);
     parameters_ = std::move(login.Parameters);
     broken_ = false;
@@ -150,6 +151,34 @@ void ProtocolState::CommandDone(const CommandTag& tag, bool hasFields) {
 
 void ProtocolState::CloseLater(std::string name) {
     if (!IsRedshift) closeLater_.push_back(std::move(name));
+}
+
+void ProtocolState::ClosePortalLater(const std::string& name) {
+    CloseLater('P' + name);
+    if (broken_ || forkMark_.Inherited() || user_ || started_) return;
+    try {
+        net_.Out().Clear();
+        for (const auto& item : std::exchange(closeLater_, {})) {
+            {
+                auto message = net_.Message('C');
+                net_.WriteString(item);
+            }
+            { auto message = net_.Message('S'); }
+            ++sentCloses_;
+        }
+        net_.Flush();
+    } catch (const std::exception&) {
+        Break();  // the next request tells
+    }
+}
+
+// For whoever reads without a request.
+void ProtocolState::ReadSentCloses() {
+    static struct final : ResultHandler {
+    } nobody;
+    if (sentCloses_ == 0) return;
+    PgRequest(*this, nobody).Run();
+    LastRequestWasHarmless();
 }
 
 void ProtocolState::CloseDone() {

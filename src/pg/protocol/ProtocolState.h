@@ -65,7 +65,9 @@ public:
 
     // Statements and portals that are no longer needed. Closing them travels with the next request.
     void CloseStatementLater(const std::string& name) { CloseLater('S' + name); }
-    void ClosePortalLater(const std::string& name) { CloseLater('P' + name); }
+    // A portal may keep a snapshot, pages and files from others, so its message waits for nothing but a session that is busy.
+    // Only the answer is read by the next request.
+    void ClosePortalLater(const std::string& name);
 
     bool IsRedshift = false;      // such a server knows no Close messages
     bool IsConsole = false;       // of a pooler: it knows commands of its own, as plain texts, and no transactions
@@ -119,7 +121,8 @@ public:
     void CommandDone(const CommandTag& tag, bool hasFields);
     // 'S' or 'P', then the name, of what waits to be closed.
     const std::deque<std::string>& GetCloses() const { return closeLater_; }
-    void CloseDone();  // the first of them
+    void CloseDone();                                               // the first of them
+    int TakeSentCloses() { return std::exchange(sentCloses_, 0); }  // each has a Sync of its own
     // The server is about to close all there are, for the next user of the session.
     void StartAnew();
     // Expires then, and when the session is closed: whoever holds something that was opened in it must not come back to it.
@@ -144,6 +147,7 @@ protected:
     void Open(TPgSQLLogin::Result login);
     void Close() noexcept;  // without a word to the server
     void DeliverNotices();
+    void ReadSentCloses();
     void SetListening(bool isListening) { user_ = isListening ? this : nullptr; }
 
     std::shared_ptr<LentSession> lent_;
@@ -170,6 +174,7 @@ private:
     bool hasOpenChanges_ = false;  // some were made in the present transaction
     ServerParameters parameters_;
     std::deque<std::string> closeLater_;
+    int sentCloses_ = 0;  // whose answers nobody has read
     std::shared_ptr<const char> use_;
     TPgErrors notices_;
     std::exception_ptr listenerFailure_;

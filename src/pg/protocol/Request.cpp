@@ -63,8 +63,14 @@ PgRequest::PgRequest(ProtocolState& protocol, ResultHandler& handler)
     protocol_.CheckUsable();
     messages_.reserve(16);
     net_.Out().Clear();
+    for (int i = protocol_.TakeSentCloses(); i > 0; --i) {
+        messages_.insert(messages_.end(), {{Kind::ClosePortal}, {Kind::End}});
+        sent_ = messages_.size();
+        state_ = State::Sent;
+    }
     for (const auto& item : protocol_.GetCloses()) AddNamed(Kind::Close, 'C', item[0], std::string_view(item).substr(1));
     taker_ = &handler_;
+    isInTransaction_ = protocol_.TransactionStatus() != 'I';
     protocol_.Take(*this);
 }
 
@@ -125,6 +131,11 @@ void PgRequest::AddNamed(Kind what, char code, char type, std::string_view name)
     });
 }
 
+// Without a transaction that goes on, the Sync closes them all.
+void PgRequest::ClosePortal(std::string_view name) {
+    if (isInTransaction_ && !protocol_.IsRedshift) AddNamed(Kind::ClosePortal, 'C', 'P', name);
+}
+
 void PgRequest::AddCommand(std::string_view sql) {
     Parse("", sql);
     BeginBind("", "", {}, 0);
@@ -133,6 +144,7 @@ void PgRequest::AddCommand(std::string_view sql) {
 }
 
 void PgRequest::Begin(std::string_view sql) {
+    isInTransaction_ = true;
     taker_ = nullptr;
     AddCommand(sql);
     taker_ = &handler_;
@@ -209,6 +221,7 @@ ByteBuffer& PgRequest::BeginBind(std::string_view portal, std::string_view state
     auto& out = net_.Out();
     out.AppendBE<char>('B');
     bind_ = out.Size();
+    hasPortal_ |= portal.empty();
     out.AppendBE<std::uint32_t>(0);
     net_.WriteString(portal);
     net_.WriteString(statement);
@@ -243,6 +256,7 @@ void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
         net_.WriteString(portal);
         net_.Out().AppendBE<std::int32_t>(rowLimit);
     });
+    if (!portal.empty() && rowLimit == 0) ClosePortal(portal);
     if (net_.Out().Size() >= PartSize && taker_ == &handler_) SendPart();
 }
 
@@ -274,7 +288,10 @@ void PgRequest::CallFunction(std::uint32_t function, std::span<const FunctionArg
 
 void PgRequest::Sync() {
     if (!IsOpen()) return;
-    const auto end = [this] { Add(Kind::End, 'S', [] {}); };
+    const auto end = [this] {
+        if (std::exchange(hasPortal_, false)) ClosePortal("");
+        Add(Kind::End, 'S', [] {});
+    };
     if (protocol_.RunsAlone && hasQuestion_) {
         Prelude("RESET search_path");
         end();
@@ -430,6 +447,7 @@ void PgRequest::ReadAnswer() {
         case '2':
             return ReadBound();
         case '3':
+            if (Awaited().What == Kind::ClosePortal) return Answered(Kind::ClosePortal);
             Answered(Kind::Close);
             return protocol_.CloseDone();
         case 't': {

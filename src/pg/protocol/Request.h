@@ -100,7 +100,7 @@ public:
     //     request.Run();
     //
     // When this fails and RefusedValues() is true, the text was right and nothing has run: ROLLBACK TO SAVEPOINT s saves the
-    // transaction. Close both afterwards, which goes along with the next request (CloseStatementLater, ClosePortalLater). A
+    // transaction. Close the statement afterwards, which goes along with the next request (CloseStatementLater). A
     // server of protocol 2.0 sees the values only when the statement runs.
     void Prelude(std::string_view sql);
     void Begin(std::string_view sql);  // the same for a BEGIN, in front of everything else
@@ -128,6 +128,8 @@ public:
     bool TakesOnlyTexts() const { return protocol_.TakesOnlyTexts; }
     bool NeedsServer = true;  // the numbers of its types may belong to one
     void DescribePortal(std::string_view portal);
+    // A portal is closed in the same request, so that a transaction which waits for its program keeps no snapshot, pages and
+    // files of it. Only one that is read in blocks stays open, until ClosePortalLater.
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
 
     // The simple protocol: text values, any number of statements, and a transaction of its own.
@@ -163,7 +165,8 @@ private:
     // The server answers one message after the other. After an error it passes over those up to the next End, which is a Sync,
     // or belongs to a Query or Function.
     enum class Kind : std::uint8_t {
-        Close,
+        Close,        // of what has waited for it
+        ClosePortal,  // of what this request has opened
         Parse,
         Bind,
         DescribeStatement,
@@ -183,6 +186,7 @@ private:
 
     template <class Write> void Add(Kind what, char code, Write&& write);
     void AddNamed(Kind what, char code, char type, std::string_view name);
+    void ClosePortal(std::string_view name);
     void AddCommand(std::string_view sql);
     void AddQuestion();
     void AddText(Kind what, std::string_view sql);
@@ -233,6 +237,8 @@ private:
     std::exception_ptr failure_;  // the first one; nobody hears anything afterwards
     bool hasFields_ = false;      // the command that is answered now
     bool hasQuestion_ = false;    // of a LentSession
+    bool isInTransaction_ = false;
+    bool hasPortal_ = false;  // the unnamed one
     std::size_t bound_ = 0;
     bool refusedValues_ = false, refusedPrelude_ = false;
     std::size_t bind_ = 0;                         // where the length of the Bind being written goes

@@ -5,6 +5,7 @@
 
 #include "pg/catalog/RoutineCall.h"
 #include "pg/protocol/PgError.h"
+#include "pg/statement/MisplacedMarker.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -25,6 +26,11 @@ bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::
         }
     }
     return false;
+}
+
+EPgError Reword(const EPgError& error, const std::string& message) {
+    return {error.Severity, error.ErrorCode,     message,        error.DetailMsg, error.Hint, error.CallStack,
+            error.FileName, error.ProcedureName, error.Position, error.LineNumber};
 }
 
 }  // namespace
@@ -59,19 +65,16 @@ void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const
     try {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
+        if (const auto explained = ExplainMisplacedMarker(error, sql)) throw Reword(error, *explained);
         const std::string_view code = error.ErrorCode;
         std::string message = error.what();
         const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
-        const auto withMessage = [&] {
-            return EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack,
-                            error.FileName, error.ProcedureName, error.Position, error.LineNumber);
-        };
         // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
         const auto before = CutToCharacters(sql.Text, static_cast<std::size_t>(std::max(error.Position, 1) - 1)).size();
         const bool isAboutGroups = code == "42803" || code == "42P10";
         if (isAboutGroups && ComesAgain(sql, params, item, before)) {
             message += ". Each ? is a value of its own. Where an expression comes again, write one :name in its places";
-            throw withMessage();
+            throw Reword(error, message);
         }
         const bool isUnclear = code == "42P18" || code == "42P08";
         // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
@@ -95,6 +98,6 @@ void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const
         const std::string type = GetTypeNameFor(params[param].GetItemValue(item));
         // What the server has refused already is no advice: a text, and a float, which has been tried as a numeric, too.
         message += marker + "::" + (isMisfit && type == "text" && has(" text") ? "date" : type == "float" ? "int" : type);
-        throw withMessage();
+        throw Reword(error, message);
     }
 }

@@ -249,7 +249,6 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
     if (attempt.IsTrial) {
         request.Prelude(EndTrial);
         connection_.GetProtocol().CloseStatementLater(name);
-        connection_.GetProtocol().ClosePortalLater(portal);
     }
     request.Execute(portal);
 }

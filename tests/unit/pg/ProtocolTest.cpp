@@ -137,6 +137,44 @@ TEST_F(ProtocolTest, ExtendedQuery) {
     EXPECT_EQ(Value("SELECT count(*) FROM pg_prepared_statements"), "0");
 }
 
+// Who has read enough of a portal lets go of its snapshot at once. The answer waits for whatever the session does next.
+TEST_F(ProtocolTest, ClosedPortalsHoldNothing) {
+    const auto witness = Connect();
+    const auto holds = [&] {
+        return QueryValue(*witness, "SELECT backend_xmin IS NOT NULL FROM pg_stat_activity WHERE pid = " +
+                                        std::to_string(protocol_->GetProcessID())) == "t";
+    };
+    Recorder recorder;
+    const std::pair<std::string_view, std::function<void()>> nextSteps[]{
+        {"a text", [&] { EXPECT_EQ(Value("SELECT 5"), "5"); }},
+        {"a statement", [&] { Execute(*protocol_, recorder, "SELECT $1", "x"); }},
+        {"a request that is given up", [&] { PgRequest(*protocol_, recorder).Parse("", "SELECT 1"); }},
+        {"listening", [&] { EXPECT_FALSE(protocol_->Listen(0)); }},
+        {"a new start", [&] { protocol_->StartAnew(); }},
+    };
+    for (const auto& [name, step] : nextSteps) {
+        SCOPED_TRACE(name);
+        QueryText(*protocol_, "BEGIN");
+        for (const auto* portal : {"p", "q"}) {
+            PgRequest request(*protocol_, recorder);
+            request.Parse("", "SELECT relname FROM pg_class");
+            request.Bind(portal);
+            request.Execute(portal, 2);
+            request.Run();
+        }
+        EXPECT_TRUE(holds());
+        protocol_->ClosePortalLater("p");
+        protocol_->ClosePortalLater("q");
+        const Deadline deadline(20'000);
+        while (holds() && deadline.Left() > 0) std::this_thread::yield();
+        EXPECT_FALSE(holds());
+        step();
+        EXPECT_EQ(protocol_->TransactionStatus(), 'T');
+        EXPECT_EQ(Value("SELECT count(*) FROM pg_cursors WHERE name <> ''"), "0");
+        QueryText(*protocol_, "ROLLBACK");
+    }
+}
+
 TEST_F(ProtocolTest, ValuesOfAnySize) {
     for (const int size : {0, 1, 65520, 65521, 65522, 65529, 65530, 65531, 200000, 30000000}) {
         Recorder recorder;
