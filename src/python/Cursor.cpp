@@ -9,7 +9,8 @@
 #include "python/Description.h"
 #include "python/EarlyRows.h"
 #include "python/ErrorHandler.h"
-#include "python/PythonType.h"
+#include "python/TypeCasts.h"
+#include "python/TypeDefinition.h"
 #include "runtime/Text.h"
 
 using enum TPythonCursorState;
