@@ -2,7 +2,7 @@
 
 #include "python/PyRef.h"
 
-// What the module's types are made of.
+// What the module's types are made of, and how they come into it.
 
 inline constexpr PyVarObject TypeHead = {PyObject_HEAD_INIT(nullptr) 0};
 
@@ -34,3 +34,17 @@ template <class T, PyObject* T::*... Members> struct Container {
 
 // `sequence[key]` for a type with sequence methods, which alone take no slices. A slice is a tuple.
 PyObject* GetItemOrSlice(PyObject* sequence, PyObject* key);
+
+// For the module
+
+// Makes an object, as Point(1, 2) does.
+template <PyTypeObject& Type> PyObject* Create(PyObject*, PyObject* args, PyObject* keywords) {
+    return PyObject_Call(reinterpret_cast<PyObject*>(&Type), args, keywords);
+}
+inline PyMethodDef FunctionOf(const char* name, PyCFunctionWithKeywords call, const char* doc) {
+    return {name, reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(call)), METH_VARARGS | METH_KEYWORDS, doc};
+}
+
+void AddAttribute(PyObject* module, const char* name, const PyRef& value);
+void ReadyType(PyTypeObject& type, const char* name);  // before its first use; the name is for the error
+void AddType(PyObject* module, PyTypeObject& type);    // and makes it an attribute, by its tp_name

@@ -241,6 +241,7 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
     }
 
     const auto decoder = FindDecoder(field.DataType, type.WireType, !field.TextFormat);
+    if (!decoder && field.TextFormat) throw Exception("The driver has no decoder for the type of column " + field.ActualName);
     if (!decoder) return false;
     readers_[static_cast<std::size_t>(field.ActualFieldNo)].Decode = decoder;
     keepsRows_ |= !IsInline(FamilyOf(field.DataType)) || type.WireType == oidNumeric;
