@@ -299,7 +299,7 @@ void RowReader::HaveTextsOf(std::size_t column) {
     struct Texts final : ResultHandler {
         void OnRows(RowBatch& rows) override {
             if (HasText) RaiseUnexpectedResponse();
-            Found.emplace_back(AsText(ReadOnlyValue(rows).Rest()));
+            Found.emplace_back(AsText(ReadSingleValue(rows).Rest()));
             HasText = true;
         }
         void OnComplete(const CommandTag&) override {
