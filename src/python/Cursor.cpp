@@ -117,7 +117,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
     const std::size_t limit = Connection->Demand.GetLimit();
     std::shared_ptr<RowBuilder> early;
     std::shared_ptr<RecordStorage> rows;
-    std::vector<MappedColumn> casts;
+    std::vector<TypeCast> casts;
     std::int64_t rowsAffected, lastRowId;
     const auto run = [&](TPgSQLConnection& connection, WithoutPython& unlocked) {
         const BatchValues values(command_, items);
