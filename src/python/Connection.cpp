@@ -9,7 +9,9 @@
 #include "python/Cursor.h"
 #include "python/ErrorHandler.h"
 #include "python/PreparedPassword.h"
-#include "python/PythonType.h"
+#include "python/PythonSequence.h"
+#include "python/TypeCasts.h"
+#include "python/TypeDefinition.h"
 #include "tunnel/Transports.h"
 
 // The session

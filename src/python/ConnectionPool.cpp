@@ -7,6 +7,7 @@
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
+#include "python/TypeDefinition.h"
 #include "runtime/TimeLimit.h"
 
 namespace {

@@ -9,7 +9,8 @@
 #include "python/Description.h"
 #include "python/EarlyRows.h"
 #include "python/ErrorHandler.h"
-#include "python/PythonType.h"
+#include "python/TypeCasts.h"
+#include "python/TypeDefinition.h"
 #include "runtime/Text.h"
 
 using enum TPythonCursorState;
@@ -116,7 +117,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
     const std::size_t limit = Connection->Demand.GetLimit();
     std::shared_ptr<RowBuilder> early;
     std::shared_ptr<RecordStorage> rows;
-    std::vector<MappedColumn> casts;
+    std::vector<TypeCast> casts;
     std::int64_t rowsAffected, lastRowId;
     const auto run = [&](TPgSQLConnection& connection, WithoutPython& unlocked) {
         const BatchValues values(command_, items);

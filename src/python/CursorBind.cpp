@@ -13,7 +13,7 @@
 #include "pg/values/TimeStamp.h"
 #include "python/Boundary.h"
 #include "python/Module.h"
-#include "python/PythonType.h"
+#include "python/PythonSequence.h"
 #include "python/types/Binary.h"
 #include "python/types/ValueTypes.h"
 #include "runtime/Number.h"

@@ -1,7 +1,7 @@
 #include "pg/catalog/RoutineCall.h"
 #include "pg/values/TypeCodes.h"
 #include "python/Cursor.h"
-#include "python/PythonType.h"
+#include "python/PythonSequence.h"
 
 namespace {
 

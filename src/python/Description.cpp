@@ -4,7 +4,7 @@
 
 #include "pg/values/TypeCodes.h"
 #include "python/Boundary.h"
-#include "python/PythonType.h"
+#include "python/TypeDefinition.h"
 #include "runtime/Text.h"
 
 namespace {

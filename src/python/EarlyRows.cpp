@@ -37,7 +37,7 @@ void EarlyRows::Build(std::size_t first, std::size_t last) {
     isGivenUp_ = Clock::now() - start > patience;
 
     const WithoutCollector noCollector;
-    if (!rows_ || !rows_->IsOf(records_)) rows_ = std::make_shared<RowBuilder>(records_, std::vector<MappedColumn>());
+    if (!rows_ || !rows_->IsOf(records_)) rows_ = std::make_shared<RowBuilder>(records_, std::vector<TypeCast>());
     isGivenUp_ |= !rows_->BuildEarly(first, std::min(last, limit_)) || last >= limit_;
 }
 

@@ -11,11 +11,11 @@
 #include "python/Description.h"
 #include "python/ErrorHandler.h"
 #include "python/ModuleDocs.h"
+#include "python/TypeDefinition.h"
 #include "python/types/Binary.h"
 #include "python/types/DbTypes.h"
 #include "python/types/GeometricTypes.h"
-#include "python/types/NumericType.h"
-#include "python/types/VectorTypes.h"
+#include "python/types/ValueTypes.h"
 
 PyDateTime_CAPI* DateTimeCAPI;
 PyTypeObject* ArrayType;
@@ -117,89 +117,47 @@ PyObject* TimestampFromTicks(PyObject*, PyObject* args) {
     });
 }
 
-// Functions that make an object of a type
-
-template <PyTypeObject& Type> PyObject* Create(PyObject*, PyObject* args, PyObject* keywords) {
-    return PyObject_Call(reinterpret_cast<PyObject*>(&Type), args, keywords);
-}
-
-template <PyTypeObject& Type> constexpr PyMethodDef Factory(const char* name, const char* doc) {
-    return {name, reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Create<Type>)), METH_VARARGS | METH_KEYWORDS, doc};
-}
-
 PyObject* Binary(PyObject*, PyObject* args) { return Create<BinaryType>(nullptr, args, nullptr); }
 
-PyMethodDef functions[] = {
-    Factory<NumericType>(
-        "Numeric", "Creates a `numeric` from an `int`, a `float`, or a text such as `str()` gives of a\r\n`decimal.Decimal`."),
-    Factory<PointType>("Point", "Creates a `point` from its coordinates: Point(x, y)."),
-    Factory<LineType>("Line", "Creates the `line` ax + by + c = 0: Line(a, b, c)."),
-    Factory<LSegType>("Lseg", "Creates the segment between two points, an `lseg`: Lseg(start, end)."),
-    Factory<BoxType>("Box", "Creates a `box`: Box(upperright, lowerleft)."),
-    Factory<CircleType>("Circle", "Creates a `circle`: Circle(center, radius)."),
-    Factory<PathType>(
-        "Path", "Creates a closed `path` from a list of `point` objects, or any path from its text, such as\r\n`[(1,2),(3,4)]`."),
-    Factory<PolygonType>("Polygon", "Creates a `polygon` from a list of `point` objects or its text."),
-    Factory<VectorType>("Vector", "Creates a `vector` from a list or tuple of numbers, or its text."),
-    Factory<HalfVectorType>("Halfvec", "Creates a `halfvec` from a list or tuple of numbers, or its text."),
-    Factory<SparseVectorType>("Sparsevec",
-                              "Creates a `sparsevec`: Sparsevec(dimensions, count, {index: element}), or from its text."),
-    Factory<ConnectionType>("connect", ModuleDocs::Connect),
-    {"Date", Date, METH_VARARGS, ModuleDocs::Date},
-    {"Time", Time, METH_VARARGS, ModuleDocs::Time},
-    {"Timestamp", Timestamp, METH_VARARGS, ModuleDocs::Timestamp},
-    {"DateFromTicks", DateFromTicks, METH_VARARGS, ModuleDocs::DateFromTicks},
-    {"TimeFromTicks", TimeFromTicks, METH_VARARGS, ModuleDocs::TimeFromTicks},
-    {"TimestampFromTicks", TimestampFromTicks, METH_VARARGS, ModuleDocs::TimestampFromTicks},
-    {"Binary", Binary, METH_VARARGS, ModuleDocs::Binary},
-    {}};
+PyMethodDef functions[] = {FunctionOf("connect", Create<ConnectionType>, ModuleDocs::Connect),
+                           {"Date", Date, METH_VARARGS, ModuleDocs::Date},
+                           {"Time", Time, METH_VARARGS, ModuleDocs::Time},
+                           {"Timestamp", Timestamp, METH_VARARGS, ModuleDocs::Timestamp},
+                           {"DateFromTicks", DateFromTicks, METH_VARARGS, ModuleDocs::DateFromTicks},
+                           {"TimeFromTicks", TimeFromTicks, METH_VARARGS, ModuleDocs::TimeFromTicks},
+                           {"TimestampFromTicks", TimestampFromTicks, METH_VARARGS, ModuleDocs::TimestampFromTicks},
+                           {"Binary", Binary, METH_VARARGS, ModuleDocs::Binary},
+                           {}};
 
 // The module's state is process-wide, like that of its static types, so it has no second copy.
 PyModuleDef definition = {PyModuleDef_HEAD_INIT, "postgresql", ModuleDocs::Module, -1, functions};
 
 // Filling the module
 
-void Add(PyObject* module, const char* name, const PyRef& value) { Check(PyObject_SetAttrString(module, name, value.Get())); }
-
 struct ModuleType {
     PyTypeObject* Type;
-    const char* ShownName;       // when it cannot be made
-    const char* Name = nullptr;  // as a module attribute
+    const char* Name;
 };
 
+// Programs get objects of them, but have no name for the types.
 constexpr ModuleType types[] = {
     {&ConnectionType, "connection"},
     {&ConnectionPoolType, "connection_pool"},
     {&ConnectionPoolingType, "connection_pool"},
     {&CursorType, "cursor"},
     {&DescriptionType, "description"},
-    {&BinaryType, "binary", "binary"},
     {&DbTypeType, "typecast"},
     {&SpecificType, "specific"},
     {&NaNType, "NaN"},
     {&InfinityType, "infinity"},
     {&NegInfinityType, "neginfinity"},
-    {&NumericType, "numeric", "numeric"},
-    {&GeometricType, "geometric", "geometric"},
-    {&PointType, "point", "point"},
-    {&LineType, "line", "line"},
-    {&LSegType, "lseg", "lseg"},
-    {&BoxType, "box", "box"},
-    {&CircleType, "circle", "circle"},
-    {&PathType, "path", "path"},
-    {&PolygonType, "polygon", "polygon"},
-    {&VectorType, "vector", "vector"},
-    {&HalfVectorType, "halfvec", "halfvec"},
-    {&SparseVectorType, "sparsvec", "sparsevec"},
 };
 
 void AddTypes(PyObject* module) {
-    for (const ModuleType& item : types) {
-        if (PyType_Ready(item.Type) < 0) {
-            throw DbApiError("ImportError", std::string(item.ShownName) + " type object initialization failed");
-        }
-        if (item.Name) Add(module, item.Name, PyRef::Borrow(reinterpret_cast<PyObject*>(item.Type)));
-    }
+    for (const ModuleType& item : types) ReadyType(*item.Type, item.Name);
+    AddType(module, BinaryType);
+    AddType(module, GeometricType);
+    AddValueTypes(module);
 }
 
 // These codes equal STRING and NUMBER when a program compares them, but a type cast for STRING or NUMBER passes them over.
@@ -208,14 +166,13 @@ constexpr int textCodes[] = {dbText, dbJsonb, dbBit, dbVarBit, dbCidr, dbInterva
 
 void AddDbTypes(PyObject* module) {
     const auto add = [module](const char* name, std::initializer_list<int> codes, std::span<const int> alsoEqual = {}) {
-        Add(module, name, NewDbType(name, {codes.begin(), codes.size()}, alsoEqual));
+        AddAttribute(module, name, NewDbType(name, {codes.begin(), codes.size()}, alsoEqual));
     };
     add("STRING", {dbCharacter, dbCharacterVarying}, textCodes);
     add("BINARY", {dbBytea, dbText});
     add("NUMBER", {dbSerial, dbBigSerial, dbSmallInt, dbInteger, dbBigInt, dbReal, dbDoublePrecision, dbMoney}, numericCodes);
     add("DATETIME", {dbDate, dbTime, dbTimeStamp, dbTimeTZ, dbTimeStampTZ});
     add("ROWID", {dbUuid});
-    add("SPECIFIC", {dbPoint, dbLine, dbLSeg, dbBox, dbCircle, dbPath, dbPolygon, dbNumeric, dbVector, dbHalfVec, dbSparseVec});
 }
 
 PyObject* MakeSingleton(PyTypeObject& type) { return Check(type.tp_alloc(&type, 0)).Release(); }
@@ -224,15 +181,15 @@ void AddSpecialNumbers(PyObject* module) {
     NaNObject = MakeSingleton(NaNType);
     InfinityObject = MakeSingleton(InfinityType);
     NegInfinityObject = MakeSingleton(NegInfinityType);
-    Add(module, "NaN", PyRef::Borrow(NaNObject));
-    Add(module, "Infinity", PyRef::Borrow(InfinityObject));
+    AddAttribute(module, "NaN", PyRef::Borrow(NaNObject));
+    AddAttribute(module, "Infinity", PyRef::Borrow(InfinityObject));
 }
 
 void AddConstants(PyObject* module) {
-    Add(module, "apilevel", NewText("2.0"));
-    Add(module, "threadsafety", Check(PyLong_FromLong(2)));
-    Add(module, "paramstyle", NewText("named"));
-    Add(module, "version", NewText("1.3.0"));
+    AddAttribute(module, "apilevel", NewText("2.0"));
+    AddAttribute(module, "threadsafety", Check(PyLong_FromLong(2)));
+    AddAttribute(module, "paramstyle", NewText("named"));
+    AddAttribute(module, "version", NewText("1.3.0"));
 }
 
 // A Python without the array module has no arrays to recognise.
@@ -258,7 +215,7 @@ PyMODINIT_FUNC PyInit_postgresql() {
         AddDbTypes(module.Get());
         AddSpecialNumbers(module.Get());
         AddConstants(module.Get());
-        Add(module.Get(), "connection_pool", NewConnectionPooling());
+        AddAttribute(module.Get(), "connection_pool", NewConnectionPooling());
         return module;
     });
 }

@@ -121,7 +121,7 @@ PyObject* BuildCast(const Cell& cell, const Column& column) {
 }
 
 // A value that is not null never becomes None: what has no Python type of its own is shown as text.
-RowBuilder::ValueBuilder FindBuilder(TDataType type, std::uint16_t subType) {
+RowBuilder::ValueBuilder FindBuilder(TDataType type, std::uint16_t subType, ValueMaker make) {
     switch (FamilyOf(type)) {
         case PgFamily::Integer:
             return type == dtUInt64 ? BuildUnsigned : BuildInt;
@@ -140,22 +140,23 @@ RowBuilder::ValueBuilder FindBuilder(TDataType type, std::uint16_t subType) {
             if (type == dtPgTimeStamp) return BuildPgTimeStamp;
             return subType == dtPgTimeTZ ? BuildPgTimeTZ : BuildPgTime;
         default:
-            return FindValueMaker(type) ? BuildSpecific : BuildText;
+            return make ? BuildSpecific : BuildText;
     }
 }
 
 }  // namespace
 
-RowBuilder::RowBuilder(std::shared_ptr<RecordStorage> storage, std::vector<MappedColumn> casts)
+RowBuilder::RowBuilder(std::shared_ptr<RecordStorage> storage, std::vector<TypeCast> casts)
     : storage_(std::move(storage)), casts_(std::move(casts)) {
     const auto count = static_cast<std::size_t>(Fields().Count());
     columns_.reserve(count);
     for (std::size_t i = 0; i < count; ++i) {
-        MappedColumn* cast = casts_.empty() || !casts_[i] ? nullptr : &casts_[i];
+        TypeCast* cast = casts_.empty() || !casts_[i] ? nullptr : &casts_[i];
         const TDataType type = cast ? cast->DataType() : Field(i).DataType;
-        const ValueBuilder build = FindBuilder(type, cast ? cast->SubDataType() : Field(i).SubDataType);
+        const ValueMaker make = FindValueMaker(type);
+        const ValueBuilder build = FindBuilder(type, cast ? cast->SubDataType() : Field(i).SubDataType, make);
         hasContainers_ |= IsContainerType(type);
-        columns_.push_back({cast ? BuildCast : build, build, FindValueMaker(type), cast});
+        columns_.push_back({cast ? BuildCast : build, build, make, cast});
     }
 }
 
@@ -168,10 +169,9 @@ std::vector<ResultColumn> RowBuilder::GetColumns() const {
     columns.reserve(columns_.size());
     for (std::size_t i = 0; i < columns_.size(); ++i) {
         const auto& field = Field(i);
-        const MappedColumn* cast = columns_[i].Cast;
+        const TypeCast* cast = columns_[i].Cast;
         columns.emplace_back(field.Name, field.DatabaseType, cast ? cast->DataType() : field.DataType,
-                             cast ? cast->Length() : field.Length, cast ? cast->Scale() : field.Scale, field.Size,
-                             field.Required);
+                             cast ? cast->Length() : field.Length, field.Scale, field.Size, field.Required);
     }
     return columns;
 }

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "data/RecordStorage.h"
-#include "pg/format/MappedColumn.h"
+#include "pg/format/TypeCast.h"
 #include "python/Description.h"
 #include "python/PyRef.h"
 #include "python/types/ValueTypes.h"
@@ -18,7 +18,7 @@ enum class TPythonCursorRowType : std::uint8_t { rtTuple, rtList, rtDict };
 class RowBuilder {
 public:
     // `casts` has one item for each column, or is empty.
-    RowBuilder(std::shared_ptr<RecordStorage> storage, std::vector<MappedColumn> casts);
+    RowBuilder(std::shared_ptr<RecordStorage> storage, std::vector<TypeCast> casts);
 
     const TFieldDescs& Fields() const { return storage_->Fields; }
     std::vector<ResultColumn> GetColumns() const;
@@ -38,7 +38,7 @@ public:
         ValueBuilder Build;
         ValueBuilder BuildCast;  // from the value that a type cast has given
         ValueMaker Make;         // of the module's own value types
-        MappedColumn* Cast;
+        TypeCast* Cast;
         mutable PyRef Zone;               // the last value's time zone: mostly it is the next one's, too
         mutable std::int32_t Offset = 0;  // in seconds east
     };
@@ -53,7 +53,7 @@ private:
     const TPgSQLFieldDesc& Field(std::size_t index) const;
 
     std::shared_ptr<RecordStorage> storage_;
-    std::vector<MappedColumn> casts_;
+    std::vector<TypeCast> casts_;
     std::vector<Column> columns_;
     bool hasContainers_ = false;        // values that can refer to their own row
     mutable std::vector<PyRef> names_;  // made for the first dict

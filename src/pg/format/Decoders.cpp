@@ -415,36 +415,42 @@ std::string_view TextInterval(std::string_view value, const DecodeContext& conte
     return IntervalWire(interval, context);
 }
 
-// Geometric values: floats in a row. Only a path and a polygon have a head, which counts their points.
+// Geometric values: floats in a row
 
-template <TDataType Type> std::string_view BinaryShape(std::string_view value, const DecodeContext&) {
-    constexpr std::size_t pointSize = 16, head = Type == dtPgPath ? 5 : 4;
-    if constexpr (Type == dtPgPath || Type == dtPgPolygon) {
-        if (value.size() < head) RaiseMalformed();
-        CheckSize(value, head + LoadBE<std::uint32_t>(value.data() + head - 4) * pointSize);
-    } else {
-        constexpr std::size_t floats = Type == dtPgPoint ? 2 : Type == dtPgLSeg || Type == dtPgBox ? 4 : 3;
-        CheckSize(value, floats * sizeof(double));
-    }
-    return value;
-}
-
-template <TDataType Type> std::string_view TextShape(std::string_view value, const DecodeContext& context) {
+ByteBuffer ReadFloats(std::string_view text) {
     constexpr std::string_view Marks = "()[]{}<>, ";
-    const bool isOpen = value.starts_with('[');
     ByteBuffer floats;
     while (true) {
-        value.remove_prefix(std::min(value.find_first_not_of(Marks), value.size()));
-        if (value.empty()) break;
-        const std::string_view number = value.substr(0, value.find_first_of(Marks));
+        text.remove_prefix(std::min(text.find_first_not_of(Marks), text.size()));
+        if (text.empty()) return floats;
+        const std::string_view number = text.substr(0, text.find_first_of(Marks));
         floats.AppendBE<double>(ParseWhole<double>(number));
-        value.remove_prefix(number.size());
+        text.remove_prefix(number.size());
     }
+}
+
+template <std::size_t Count> std::string_view BinaryFloats(std::string_view value, const DecodeContext&) {
+    CheckSize(value, Count * sizeof(double));
+    return value;
+}
+template <std::size_t Count> std::string_view TextFloats(std::string_view value, const DecodeContext& context) {
+    return BinaryFloats<Count>(KeepBytes(ReadFloats(value), context), context);
+}
+
+// Any number of points, which are counted in front. Before the count a path says whether it is closed.
+template <bool IsPath> std::string_view BinaryPoints(std::string_view value, const DecodeContext&) {
+    constexpr std::size_t pointSize = 2 * sizeof(double), head = IsPath ? 5 : 4;
+    if (value.size() < head) RaiseMalformed();
+    CheckSize(value, head + LoadBE<std::uint32_t>(value.data() + head - 4) * pointSize);
+    return value;
+}
+template <bool IsPath> std::string_view TextPoints(std::string_view value, const DecodeContext& context) {
+    const ByteBuffer floats = ReadFloats(value);
     ByteBuffer wire;
-    if (Type == dtPgPath) wire.AppendBE<std::uint8_t>(!isOpen);
-    if (Type == dtPgPath || Type == dtPgPolygon) wire.AppendBE<std::int32_t>(static_cast<std::int32_t>(floats.Size() / 16));
+    if (IsPath) wire.AppendBE<std::uint8_t>(!value.starts_with('['));
+    wire.AppendBE<std::int32_t>(static_cast<std::int32_t>(floats.Size() / 16));
     wire.Append(floats.Data());
-    return BinaryShape<Type>(KeepBytes(wire, context), context);
+    return BinaryPoints<IsPath>(KeepBytes(wire, context), context);
 }
 
 // Geometries: as text, whatever format they came in, with all digits, since the program has nothing else of them
@@ -560,28 +566,22 @@ Decoder FindMomentDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
     }
 }
 
-template <TDataType Type> Decoder ShapeDecoder(bool binary) {
-    return ForFormat<BinaryShape<Type>, TextShape<Type>, StoreSlice>(binary);
-}
+template <std::size_t Count> constexpr auto ForFloats = ForFormat<BinaryFloats<Count>, TextFloats<Count>, StoreSlice>;
+template <bool IsPath> constexpr auto ForPoints = ForFormat<BinaryPoints<IsPath>, TextPoints<IsPath>, StoreSlice>;
 
-Decoder FindShapeDecoder(TDataType type, bool binary) {
-    switch (std::uint16_t{type}) {
-        case dtPgPoint:
-            return ShapeDecoder<dtPgPoint>(binary);
-        case dtPgLSeg:
-            return ShapeDecoder<dtPgLSeg>(binary);
-        case dtPgBox:
-            return ShapeDecoder<dtPgBox>(binary);
-        case dtPgPath:
-            return ShapeDecoder<dtPgPath>(binary);
-        case dtPgPolygon:
-            return ShapeDecoder<dtPgPolygon>(binary);
-        case dtPgCircle:
-            return ShapeDecoder<dtPgCircle>(binary);
-        default:
-            return ShapeDecoder<dtPgLine>(binary);
-    }
+struct Shape {
+    TDataType Type;
+    Decoder (*FindDecoder)(bool binary);
+};
+constexpr Shape Shapes[] = {
+    {dtPgPoint, ForFloats<2>}, {dtPgLSeg, ForFloats<4>},    {dtPgBox, ForFloats<4>},         {dtPgCircle, ForFloats<3>},
+    {dtPgLine, ForFloats<3>},  {dtPgPath, ForPoints<true>}, {dtPgPolygon, ForPoints<false>},
+};
+constexpr bool HasDecoders(TDataType shape) {
+    return std::ranges::any_of(Shapes, [=](const Shape& item) { return item.Type == shape; });
 }
+static_assert(HoldForAll([](TDataType type) { return FamilyOf(type) != PgFamily::Shape || HasDecoders(type); }),
+              "a shape has no decoders");
 
 }  // namespace
 
@@ -610,7 +610,7 @@ Decoder FindDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
         case PgFamily::Interval:
             return typeOid == oidInterval ? ForFormat<BinaryInterval, TextInterval, StoreSlice>(binary) : nullptr;
         case PgFamily::Shape:
-            return FindShapeDecoder(type, binary);
+            return std::ranges::find(Shapes, type, &Shape::Type)->FindDecoder(binary);
         case PgFamily::Geometry:
             return ForFormat<BinaryGeometry, TextGeometry, StoreSlice>(binary);
         case PgFamily::Array:

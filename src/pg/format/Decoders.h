@@ -15,6 +15,6 @@ struct DecodeContext {
 // there. A value of the wrong size or form raises.
 using Decoder = void (*)(std::string_view value, Cell& cell, const DecodeContext& context);
 
-// The decoder for a column of the server's type `typeOid`, shown as `type`; nullptr when there is none for that format.
+// The decoder for a column of the server's type `typeOid` whose cells are of `type`; nullptr when there is none for that format.
 // For a type of the user's own pass the OID that TPgSQLTypes::GetWireType gives.
 Decoder FindDecoder(TDataType type, std::uint32_t typeOid, bool binary);

@@ -273,13 +273,7 @@ PgBuiltInType TPgSQLTypes::Identify(std::uint32_t oid) const {
 TDataType TPgSQLTypes::GetStorageType(TDataType type, const PgFieldOptions& options) const {
     if (options.AllFieldsAsText) return dtString;
     switch (std::uint16_t{type}) {
-        case dtUnknown:
         case dtFixedChar:
-        case dtPgVoid:
-        case dtPgName:
-        case dtPgChar:
-        case dtPgBit:
-        case dtPgVarBit:
             return dtString;
         case dtCursor:
             return options.CursorAsString ? dtString : type;
@@ -302,7 +296,8 @@ TDataType TPgSQLTypes::GetStorageType(TDataType type, const PgFieldOptions& opti
         case dtPgTimeTZ:
             return Options.PgDateTimeObjects ? dtPgTime : dtSQLTimeStamp;
         default:
-            return FamilyOf(type) == PgFamily::Shape && !Options.GeometricObjects ? dtString : type;
+            if (FamilyOf(type) == PgFamily::Shape && !Options.GeometricObjects) return dtString;
+            return FamilyOf(type) == PgFamily::Other ? dtString : type;
     }
 }
 

@@ -111,12 +111,6 @@ Ref<TVkSharedObject> NewNumeric(const Cell& cell) {
     return value;
 }
 
-template <class T> Ref<TVkSharedObject> FromWire(const Cell& cell) {
-    auto value = New<T>();
-    value->ReadWire(cell.Text());
-    return value;
-}
-
 Ref<TVkSharedObject> NewDate(const Cell& cell) {
     auto value = New<TPgDate>();
     if (IsInfiniteTicks(cell.Integer)) {
@@ -154,22 +148,6 @@ Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_
     switch (std::uint16_t{type}) {
         case dtPgNumeric:
             return NewNumeric(cell);
-        case dtPgPoint:
-            return FromWire<TPgPoint>(cell);
-        case dtPgLSeg:
-            return FromWire<TPgLSeg>(cell);
-        case dtPgBox:
-            return FromWire<TPgBox>(cell);
-        case dtPgPath:
-            return FromWire<TPgPath>(cell);
-        case dtPgPolygon:
-            return FromWire<TPgPolygon>(cell);
-        case dtPgCircle:
-            return FromWire<TPgCircle>(cell);
-        case dtPgLine:
-            return FromWire<TPgLine>(cell);
-        case dtPgInterval:
-            return FromWire<TPgInterval>(cell);
         case dtPgDate:
             return NewDate(cell);
         case dtPgTime:
@@ -177,7 +155,11 @@ Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_
         case dtPgTimeStamp:
             return NewTimeStamp(cell, subType == dtPgTimeStampTZ);
         default:
-            return TextToObject(cell.Text(), type);
+            if (!HasWireForm(FamilyOf(type))) return TextToObject(cell.Text(), type);
+            const auto value = NewValueObject(type).As<TPgWireValue>();
+            VK_ASSERT(value, "The storage type has no class", "ValueObject");
+            value->ReadWire(cell.Text());
+            return value;
     }
 }
 

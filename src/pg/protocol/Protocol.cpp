@@ -59,7 +59,7 @@ void TPgSQLProtocol::Terminate() noexcept {
 
 bool TPgSQLProtocol::HasOwnSession() {
     struct final : ResultHandler {
-        void OnRows(RowBatch& rows) override { ProcessID = AsText(ReadOnlyValue(rows).Rest()); }
+        void OnRows(RowBatch& rows) override { ProcessID = AsText(ReadSingleValue(rows).Rest()); }
         std::string ProcessID;
     } answer;
     if (!hasOwnSession_ && TransactionStatus() != 'E') {

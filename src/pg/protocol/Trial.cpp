@@ -67,7 +67,7 @@ bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandl
     return false;
 }
 
-WireReader ReadOnlyValue(RowBatch& rows) {
+WireReader ReadSingleValue(RowBatch& rows) {
     std::span<const std::byte> row;
     if (!rows.Next(row)) RaiseUnexpectedResponse();
     WireReader reader(row), value;

@@ -19,4 +19,4 @@ bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandl
 bool TryAsking(ProtocolState& protocol, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe = {});
 
 // For questions with one row and one column.
-WireReader ReadOnlyValue(RowBatch& rows);
+WireReader ReadSingleValue(RowBatch& rows);

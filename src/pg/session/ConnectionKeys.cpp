@@ -10,6 +10,22 @@ constexpr std::string_view protocolVersions[] = {"pv20", "pv30", "pvAuto"};
 constexpr std::string_view ipVersions[] = {"ivIPv4", "ivIPv6", "ivIPBoth"};
 constexpr std::string_view authenticationTypes[] = {"atBasic", "atBearerToken"};
 
+template <auto Member> constexpr std::string_view NameOf() {
+    std::string_view name = __PRETTY_FUNCTION__;
+    name.remove_prefix(name.find(" Member = ") + 10);
+    name = name.substr(0, name.find_first_of(";]"));
+    return name.substr(name.rfind(':') + 1);  // or (TSSLMode)6, when there is no such member
+}
+template <class E, int Count> constexpr bool NamesAll(const std::string_view (&names)[Count]) {
+    const auto areEqual = [&]<int... Ordinals>(std::integer_sequence<int, Ordinals...>) {
+        return ((names[Ordinals] == NameOf<E{Ordinals}>()) && ...);
+    };
+    return areEqual(std::make_integer_sequence<int, Count>()) && NameOf<E{Count}>().starts_with('(');
+}
+// A member that is added or moved does not compile until its name is.
+static_assert(NamesAll<TSSLMode>(sslModes) && NamesAll<TProtocolVersion>(protocolVersions) && NamesAll<TIPVersion>(ipVersions) &&
+              NamesAll<THttpAuthenticationType>(authenticationTypes));
+
 using S = PgSettings;
 
 constexpr TConnectionStringParam Secret(TConnectionStringParam key) {

@@ -11,6 +11,7 @@
 #include "pg/format/FieldDesc.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/statement/CommandResult.h"
+#include "pg/statement/StyledRows.h"
 #include "pg/values/CodecSettings.h"
 
 class TPgSQLConnection;
@@ -83,23 +84,28 @@ protected:
     std::shared_ptr<RecordStorage>& storage_;
 
 private:
+    // The plain way: a description gives each column a decoder, and these read the rows.
     void SetSettings(const CodecSettings& settings);
-    void ReadLaterSettings();
+    TPgSQLFieldDesc& FieldOf(std::size_t column) const;  // before FieldsDescribed
+    bool SetType(TPgSQLFieldDesc& field);                // false when nobody here reads its values in their present format
     bool TakeLayout(const TPgSQLItemDescs& columns);
     void KeepLayout(const TPgSQLItemDescs& columns);
-    TPgSQLFieldDesc& FieldOf(std::size_t column) const;  // before FieldsDescribed
-    bool IsUnclear(const TPgSQLFieldDesc& field, bool isResult) const;
-    bool SetType(TPgSQLFieldDesc& field);  // false when nobody here reads its values in their present format
-    void HaveTextsOf(std::size_t column);
-    void ReadWaitingRows();
-    bool IsRestyled(const TPgSQLFieldDesc& field) const;
-    void LookUpStyles();
-    void FindStyledColumns();
-    void ReadAgainInLaterStyle();
-    bool KeepsRows() const { return keepsRows_ || !styledColumns_.empty(); }
+    bool KeepsRows() const { return keepsRows_ || styledRows_.AreKept(); }
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
     void ReadRow(std::span<const std::byte> row);  // whose bytes stay
+
+    // What can only be done when all rows have come.
+    bool IsUnclear(const TPgSQLFieldDesc& field, bool isResult) const;
+    void ReadWaitingRows();
+    void ReadLaterSettings();
+    void HaveTextsOf(std::size_t column);
+    void ReadAgain(const StyledRows::Result& result);
+
+    // Dates and intervals inside of other values.
+    bool IsRestyled(const TPgSQLFieldDesc& field) const;
+    void LookUpStyles();
+    void FindStyledColumns();
     void ReadStyled(std::string_view value, std::uint32_t type, Decoder decode, Cell& cell) const;
 
     std::vector<ColumnReader> readers_;  // of the columns
@@ -107,18 +113,8 @@ private:
     bool completesRecords_ = false;
     std::vector<std::uint32_t> unclearTypes_;  // of columns whose type is not known yet, or may have changed
     std::vector<std::span<const std::byte>> waitingRows_;
-    // The columns of a result with texts in the styles of the session, and its rows. When the last one has come, the server may
-    // tell that it has written them in others.
-    TPgSQLItemDescs styledColumns_;
-    std::vector<std::span<const std::byte>> styledRows_;
-    bool isUnreadable_ = false;         // one of them, as long as no other style is known
+    StyledRows styledRows_{connection_};
     std::optional<ByteBuffer> copied_;  // the row that a COPY fills, as the server would send it
     std::size_t told_ = 0;              // records that OnRowsReady was called with
     std::size_t untoldSize_ = 0;        // of the rows since
-
-    std::shared_ptr<const ParsedSql> script_;  // the text that runs, when it has several statements
-    bool hasRun_ = false;                      // a statement of the script did
-    bool settingsFollow_ = false;              // are read behind the rows: an earlier statement may have changed them
-    bool changesBehind_ = false;               // a later statement may have changed settings, too
-    std::uint64_t changes_ = 0;                // of the session, when the rows began
 };

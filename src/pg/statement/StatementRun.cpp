@@ -351,7 +351,7 @@ bool StatementRun::MayTakeLists() const {
 // The question has a request of its own, which also brings what the batch must know of the text.
 bool StatementRun::AskForLists() {
     struct final : CommandResult {
-        void OnRows(RowBatch& rows) override { MayTakeThem = ReadOnlyValue(rows).ReadByte() != 0; }
+        void OnRows(RowBatch& rows) override { MayTakeThem = ReadSingleValue(rows).ReadByte() != 0; }
         bool MayTakeThem = false;
     } answer;
     if (!TryAsking(connection_.GetProtocol(), GetListQuestion(sql_), answer, sql_.Text)) return false;

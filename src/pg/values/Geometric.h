@@ -5,22 +5,19 @@
 #include <string_view>
 #include <vector>
 
-#include "data/SharedObject.h"
+#include "pg/values/WireValue.h"
 
 // Reads a float as the server does, also NaN, Infinity and -Infinity. Raises ERangeError for one that is too large.
 double ParseServerFloat(std::string_view text);
 
 // The server's geometric values.
 
-class TPgGeometric : public TVkSharedObject {
+class TPgGeometric : public TPgWireValue {
 public:
     // With `digits` significant digits; 0 stands for the fewest that read back equal.
     virtual std::string ToText(int digits) const = 0;
     std::string GetAsString() const final { return ToText(15); }
     std::string GetServerText() const override { return ToText(0); }
-
-    // The server's binary format, already checked for its size.
-    virtual void ReadWire(std::string_view bytes) = 0;
 };
 
 class TPgPoint final : public TPgGeometric {

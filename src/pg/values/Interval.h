@@ -5,11 +5,11 @@
 #include <string>
 #include <string_view>
 
-#include "data/SharedObject.h"
+#include "pg/values/WireValue.h"
 #include "runtime/Bytes.h"
 
 // Months, days and a time span, each with a sign of its own.
-class TPgInterval final : public TVkSharedObject {
+class TPgInterval final : public TPgWireValue {
 public:
     std::int32_t Months = 0;
     std::int32_t Days = 0;
@@ -20,10 +20,10 @@ public:
         SetIsNull(false);
     }
 
-    bool GetIsNull() const override { return TVkSharedObject::GetIsNull() && Months == 0 && Days == 0 && Seconds == 0; }
+    bool GetIsNull() const override { return TPgWireValue::GetIsNull() && Months == 0 && Days == 0 && Seconds == 0; }
     void SetIsNull(bool value) override {
         if (value) Months = Days = 0, Seconds = 0;
-        TVkSharedObject::SetIsNull(value);
+        TPgWireValue::SetIsNull(value);
     }
 
     // The same in the fields of a calendar and a clock. Those of one number have its sign.
@@ -46,7 +46,7 @@ public:
     std::optional<std::partial_ordering> CompareWith(std::string_view text) const override;
 
     // The server's binary format, in which the time counts microseconds.
-    void ReadWire(std::string_view bytes);
+    void ReadWire(std::string_view bytes) override;
     void WriteWire(ByteBuffer& out) const;
 
     // The time in microseconds: exact, where Seconds is not after 285 years.

@@ -46,12 +46,12 @@ void AppendGroup(std::string& text, std::uint16_t group) {
 }  // namespace
 
 bool TPgNumeric::GetIsNull() const {
-    return TVkSharedObject::GetIsNull() && Digits.empty() && Weight == 0 && Sign == Positive && Scale == 0;
+    return TPgWireValue::GetIsNull() && Digits.empty() && Weight == 0 && Sign == Positive && Scale == 0;
 }
 
 void TPgNumeric::SetIsNull(bool value) {
     if (value) SetSpecial(Positive);
-    TVkSharedObject::SetIsNull(value);
+    TPgWireValue::SetIsNull(value);
 }
 
 void TPgNumeric::SetSpecial(SignCode sign) {

@@ -7,13 +7,13 @@
 #include <string_view>
 #include <vector>
 
-#include "data/SharedObject.h"
+#include "pg/values/WireValue.h"
 #include "runtime/Bytes.h"
 #include "runtime/Number.h"
 
 // One NUMERIC value in the server's own layout: groups of four decimal digits, the highest first.
 // The value is the sum of Digits[i] x 10000^(Weight - i). Zeros may stand at either end, so one value has several layouts.
-class TPgNumeric final : public TVkSharedObject {
+class TPgNumeric final : public TPgWireValue {
 public:
     enum SignCode : std::int32_t {
         Positive = 0,
@@ -59,7 +59,7 @@ public:
     void RoundTo(std::int32_t scale);
 
     // The server's binary format.
-    void ReadWire(std::string_view bytes);
+    void ReadWire(std::string_view bytes) override;
     void WriteWire(ByteBuffer& out) const;
 
 private:

@@ -101,6 +101,7 @@ constexpr TDBTypeInfo DatabaseTypes[] = {
     {dbSparseVec, "sparsevec"},
 };
 
+// The common storage types. The server's own ones are those of their rows above.
 struct DeclaredType {
     TDataType DataType;
     std::uint32_t Oid;
@@ -122,20 +123,14 @@ constexpr DeclaredType DeclaredTypes[] = {
     {dtCurrency, oidMoney},
     {dtBCD, oidNumeric},
     {dtFMTBCD, oidNumeric},
-    {dtPgNumeric, oidNumeric},
     {dtPgNumericUnconstrained, oidNumeric},
     {dtDate, oidDate},
-    {dtPgDate, oidDate},
     {dtTime, oidTime},
-    {dtPgTime, oidTime},
     {dtPythonTime, oidTime},
     {dtPythonTimeStampTime, oidTime},
-    {dtPgTimeTZ, oidTimeTZ},
     {dtDateTime, oidTimeStamp},
     {dtSQLTimeStamp, oidTimeStamp},
-    {dtPgTimeStamp, oidTimeStamp},
     {dtSQLTimeStampOffset, oidTimeStampTZ},
-    {dtPgTimeStampTZ, oidTimeStampTZ},
     {dtBoolean, oidBool},
     {dtBytes, oidBytea},
     {dtVarBytes, oidBytea},
@@ -147,14 +142,6 @@ constexpr DeclaredType DeclaredTypes[] = {
     {dtGuid, oidUuid},
     {dtCursor, oidRefCursor},
     {dtPgLargeObject, oidOid},
-    {dtPgInterval, oidInterval},
-    {dtPgPoint, oidPoint},
-    {dtPgLSeg, oidLSeg},
-    {dtPgBox, oidBox},
-    {dtPgPath, oidPath},
-    {dtPgPolygon, oidPolygon},
-    {dtPgCircle, oidCircle},
-    {dtPgLine, oidLine},
 };
 
 }  // namespace
@@ -185,89 +172,12 @@ std::uint32_t GetTypeOid(TDataType type, std::uint16_t subType) {
     const bool isMoment = FamilyOf(type) == PgFamily::Moment || FamilyOf(type) == PgFamily::ServerMoment;
     if (isMoment && subType == dtPgTimeTZ) return oidTimeTZ;
     if (isMoment && subType == dtPgTimeStampTZ) return oidTimeStampTZ;
-    const DeclaredType* declared = std::ranges::find(DeclaredTypes, type, &DeclaredType::DataType);
-    return declared != std::end(DeclaredTypes) ? declared->Oid : std::uint32_t{oidVarChar};
-}
-
-PgFamily FamilyOf(TDataType type) {
-    using enum PgFamily;
-    switch (std::uint16_t{type}) {
-        case dtInt8:
-        case dtInt16:
-        case dtInt32:
-        case dtInt64:
-        case dtUInt8:
-        case dtUInt16:
-        case dtUInt32:
-        case dtUInt64:
-        case dtPgOid:
-        case dtPgLargeObject:
-            return Integer;
-        case dtSingle:
-        case dtFloat:
-        case dtCurrency:
-        case dtPgSingle:
-            return Float;
-        case dtBoolean:
-            return Boolean;
-        case dtDate:
-        case dtTime:
-        case dtDateTime:
-        case dtSQLTimeStamp:
-            return Moment;
-        case dtPgDate:
-        case dtPgTime:
-        case dtPgTimeTZ:
-        case dtPgTimeStamp:
-        case dtPgTimeStampTZ:
-            return ServerMoment;
-        case dtString:
-        case dtHeapString:
-        case dtFixedChar:
-        case dtMemo:
-        case dtCursor:
-            return Text;
-        case dtWideString:
-        case dtHeapWideString:
-        case dtFixedWideChar:
-        case dtWideMemo:
-            return WideText;
-        case dtGuid:
-            return Guid;
-        case dtBytes:
-        case dtVarBytes:
-        case dtHeapVarBytes:
-        case dtBlob:
-            return Bytes;
-        case dtBCD:
-        case dtFMTBCD:
-            return Decimal;
-        case dtPgNumeric:
-        case dtPgNumericUnconstrained:
-            return Numeric;
-        case dtPgInterval:
-            return Interval;
-        case dtPgPoint:
-        case dtPgLSeg:
-        case dtPgBox:
-        case dtPgPath:
-        case dtPgPolygon:
-        case dtPgCircle:
-        case dtPgLine:
-            return Shape;
-        case dtHalfVector:
-        case dtVector:
-        case dtSparseVector:
-            return Vector;
-        case dtPgArray:
-            return Array;
-        case dtObject:
-            return Row;
-        case dtPgGeometry:
-            return Geometry;
-        default:
-            return Other;
+    if (isMoment || HasWireForm(FamilyOf(type))) {
+        const auto* own = std::ranges::find(BuiltInTypes, type, &PgBuiltInType::DataType);
+        if (own != std::end(BuiltInTypes)) return own->Oid;
     }
+    const auto* declared = std::ranges::find(DeclaredTypes, type, &DeclaredType::DataType);
+    return declared != std::end(DeclaredTypes) ? declared->Oid : std::uint32_t{oidVarChar};
 }
 
 bool IsCompatibleDataType(TDataType parameter, TDataType field) {

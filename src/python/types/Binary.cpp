@@ -2,7 +2,7 @@
 
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
-#include "python/PythonType.h"
+#include "python/TypeDefinition.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
+#include "python/TypeDefinition.h"
 #include "python/types/DbTypes.h"
 
 namespace {

@@ -8,7 +8,8 @@
 #include "pg/values/Vector.h"
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
-#include "python/PythonType.h"
+#include "python/PythonSequence.h"
+#include "python/TypeDefinition.h"
 #include "python/types/DbTypes.h"
 #include "runtime/Number.h"
 

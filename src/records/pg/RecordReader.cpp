@@ -3,8 +3,9 @@
 #include <algorithm>
 
 #include "data/convert/ConvertCopy.h"
-#include "pg/format/MappedColumn.h"
+#include "pg/format/CellConversion.h"
 #include "pg/session/Connection.h"
+#include "records/pg/MappedColumn.h"
 
 void RecordReader::ReadOn(const CodecSettings& settings) {
     RowReader::ReadOn(settings);

@@ -17,6 +17,7 @@
 #include "records/pg/ReadStream.h"
 #include "records/pg/RecordReader.h"
 
+class MappedColumn;
 class TPgExtFieldsInfoThread;
 struct PgRecordOrigin;
 class TPgSQLLargeObject;

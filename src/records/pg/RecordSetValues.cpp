@@ -6,7 +6,6 @@
 #include "data/convert/ConvertCopy.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
-#include "pg/format/MappedColumn.h"
 #include "pg/format/StyledTypes.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
@@ -19,6 +18,7 @@
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
 #include "records/pg/FieldOrigins.h"
+#include "records/pg/MappedColumn.h"
 #include "records/pg/RecordSet.h"
 #include "records/pg/Row.h"
 
@@ -275,7 +275,7 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
 // Whatever can be sent to a column can be put into its field, and means the same there.
 void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    if (column && column->Mapping) return PutShownValue(*column->Mapping, record, given, noRounding);
+    if (column && column->Mapping) return PutShownValue(static_cast<MappedColumn&>(*column->Mapping), record, given, noRounding);
     const auto typeOid = column ? column->TypeOID : field.DataType > dtGuid ? GetTypeOid(field.DataType, field.SubDataType) : 0;
     const auto type = command_.GetConnection().GetTypes().GetWireType(typeOid);
     const bool isCommon = !column && typeOid == 0;  // a field of the program's own
