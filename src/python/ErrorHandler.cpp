@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 #include "python/Boundary.h"
 #include "runtime/Text.h"
 

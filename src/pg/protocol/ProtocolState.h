@@ -13,7 +13,7 @@
 
 #include "pg/protocol/Login.h"
 #include "pg/protocol/MessageStream.h"
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 #include "runtime/Sync.h"
 
 class CancelWatch;

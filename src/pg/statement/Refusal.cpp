@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "pg/catalog/RoutineCall.h"
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 #include "runtime/Text.h"
 
 std::string CodeOf(const std::exception_ptr& failure) {

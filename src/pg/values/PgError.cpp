@@ -1,4 +1,4 @@
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 
 #include <array>
 #include <utility>
