@@ -6,7 +6,6 @@
 #include "net/Socket.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
-#include "pg/statement/Command.h"
 #include "runtime/TimeLimit.h"
 
 TPgSQLConnection::TPgSQLConnection(const TVkRecordObjects* objects) : TVkConnection(PgDBTypeInfos, objects) {
@@ -212,8 +211,6 @@ void TPgSQLConnection::EndOthers() {
     others_.clear();
 }
 
-std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }
-
 std::string TPgSQLConnection::GetServerVersionFull() {
     auto& protocol = GetProtocol();
     if (protocol.ServerVersionFull.empty()) TellErrors([&] { protocol.ReadServerVersion(); });
@@ -221,6 +218,5 @@ std::string TPgSQLConnection::GetServerVersionFull() {
 }
 
 bool TPgSQLConnection::VersionIsEqualOrHigher(int major, int minor) const {
-    if (!connected_) return false;
-    return std::pair(session_->Protocol.MajorVersion, session_->Protocol.MinorVersion) >= std::pair(major, minor);
+    return connected_ && session_->Protocol.VersionIsEqualOrHigher(major, minor);
 }

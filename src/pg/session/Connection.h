@@ -112,7 +112,7 @@ public:
     // of a failure once, when the outermost one has ended.
     template <class Action> auto TellErrors(Action&& action);
 
-    std::unique_ptr<TVkCommand> NewCommand() override;
+    std::unique_ptr<TVkCommand> NewCommand() override;  // Command.cpp
 
     std::string GetServerVersion() override { return GetProtocol().ServerVersion; }  // "15.13"
     std::string GetServerVersionFull() override;                                     // the answer of SELECT VERSION()

@@ -254,7 +254,7 @@ void TPgSQLConnection::SetSearchPath(std::string_view names) {
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
-    return TellErrors([this] { return AskForValue(GetProtocol(), "SELECT pg_catalog.current_schema()"); });
+    return TellErrors([this] { return GetProtocol().GetCurrentSchema(); });
 }
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {

@@ -72,6 +72,8 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
 
 }  // namespace
 
+std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }
+
 // Text
 
 void TPgSQLCommand::SetSQL(std::string_view text) {

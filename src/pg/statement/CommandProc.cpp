@@ -169,10 +169,11 @@ void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view n
 
 std::string TPgSQLCommand::CreateProcCall(std::string_view name, bool describe) {
     connection_.TellErrors([&] {
-        const auto lock = connection_.GetProtocol().Lock();
+        auto& protocol = connection_.GetProtocol();
+        const auto lock = protocol.Lock();
         const auto [routineName, number] = SplitNumber(name);
-        const auto routines = FindRoutines(connection_, routineName);
-        const auto& routine = GetRoutine(connection_, routineName, routines, std::max(number, 1));
+        const auto routines = FindRoutines(protocol, routineName);
+        const auto& routine = GetRoutine(protocol, routineName, routines, std::max(number, 1));
         describe ? void(SetCall(DescribeCall(routine), routineName, false)) : SetCallOfParams(routine, routineName);
     });
     return userSQL_;
@@ -189,7 +190,7 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     auto& known = connection_.GetKnownRoutines();
     const auto changes = protocol.CountChanges();
     PgRoutineCall call;
-    if (const auto* routines = number == 0 ? known.Find(connection_, routineName) : nullptr) {
+    if (const auto* routines = number == 0 ? known.Find(protocol, routineName) : nullptr) {
         try {
             call = ChooseRoutine(*routines, arguments);
             if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
@@ -201,8 +202,8 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     std::vector<PgRoutine> routines;
     bool isFoundByName = isCallKnown_;
     if (!isCallKnown_) {
-        routines = FindRoutines(connection_, routineName);
-        const auto& first = GetRoutine(connection_, routineName, routines, std::max(number, 1));
+        routines = FindRoutines(protocol, routineName);
+        const auto& first = GetRoutine(protocol, routineName, routines, std::max(number, 1));
         call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(routines), arguments);
         // Among several schemas the server might find another one by the name alone.
         isFoundByName =
