@@ -125,7 +125,8 @@ public:
         EndBind();
     }
     bool TakesOnlyTexts() const { return protocol_.TakesOnlyTexts; }
-    bool NeedsServer = true;  // the numbers of its types may belong to one
+    bool NeedsServer = true;    // the numbers of its types may belong to one
+    bool KeepsMeaning = false;  // of all texts, also when it has a SET, ROLLBACK or DISCARD
     void DescribePortal(std::string_view portal);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
 

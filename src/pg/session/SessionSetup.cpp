@@ -120,10 +120,9 @@ void TPgSQLConnection::ResetSession() {
     protocol.CheckUsable();  // whoever has the session must be able to give it back
     known_->Statements.Plans.EndCalm();
     protocol.StartAnew();
-    // Then the next user's texts mean what they did.
-    protocol.IsNextHarmless = protocol.CountChanges() == changesWhenNew_;
     if (auto* lent = protocol.GetLent()) lent->SetSearchPath({});
     reset_ = std::make_unique<PgRequest>(protocol, nobody);
+    reset_->KeepsMeaning = protocol.CountChanges() == changesWhenNew_;  // then the next user's texts mean what they did
     reset_->Query("DISCARD ALL");
     reset_->Start();
     // The next user's first text is parsed before the answer is read, so the meaning of a backslash must be right by now.

@@ -357,7 +357,7 @@ void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
     PgRequest request(connection_.GetProtocol(), result);
     connection_.GetInternalTransaction().AddBegin(request);
     request.Query(sql);
-    connection_.GetProtocol().IsNextHarmless = parsed_->SetsNoMeaning;
+    request.KeepsMeaning = parsed_->SetsNoMeaning;
     request.Run();
     result.Finish();
 }
