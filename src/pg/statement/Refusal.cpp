@@ -30,7 +30,7 @@ bool IsAboutTypes(std::string_view code) {
 void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const TParamDescs& params, int item) {
     try {
         std::rethrow_exception(failure);
-    } catch (const EPgError& error) {
+    } catch (EPgError& error) {
         const std::string_view code = error.ErrorCode;
         std::string message = error.what();
         const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
@@ -57,7 +57,7 @@ void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const
         const auto type = GetTypeNameFor(params[param].GetItemValue(item));
         // The server has taken a text for one by itself, and it was meant as something else.
         message += marker + "::" + (isMisfit && type == "text" && has(" text") ? "date" : type);
-        throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
-                       error.ProcedureName, error.Position, error.LineNumber);
+        error.SetMessage(message);
+        throw;
     }
 }

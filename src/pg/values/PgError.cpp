@@ -40,4 +40,6 @@ EPgError::EPgError(TPgSeverity severity, std::string errorCode, const std::strin
       Position(position),
       LineNumber(lineNumber) {}
 
+void EPgError::SetMessage(const std::string& message) { static_cast<EVkError&>(*this) = EVkError(EVkError::ErrorCode, message); }
+
 void RaiseUnexpectedResponse() { throw EUnexpectedResponse(); }
