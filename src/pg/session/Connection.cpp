@@ -191,9 +191,9 @@ void TPgSQLConnection::CancelQuery() {
     }
 }
 
-void TPgSQLConnection::ProcessPgError(const EPgError& error, bool isWhole) {
+void TPgSQLConnection::ProcessPgError(const EPgError& error, bool canRepeat) {
     const EPgError raised = error;  // the handler may do anything with the connection
-    if (!tellsErrors_) DoError(raised, isWhole);
+    if (!tellsErrors_) DoError(raised, canRepeat);
     throw raised;
 }
 

@@ -107,7 +107,7 @@ public:
 
     // Lets the error handler reconnect, then raises the failure; or raises EFailOver.
     [[noreturn]] void ProcessPgError(const EPgError& error) { ProcessPgError(error, !HasOpenWork()); }
-    [[noreturn]] void ProcessPgError(const EPgError& error, bool isWhole);  // as DoError has it
+    [[noreturn]] void ProcessPgError(const EPgError& error, bool canRepeat);  // as DoError has it
     // Runs what asks the server, and does that with its failure. Where such calls are made within each other, the handler hears
     // of a failure once, when the outermost one has ended.
     template <class Action> auto TellErrors(Action&& action);
@@ -162,13 +162,13 @@ private:
 template <class Action> auto TPgSQLConnection::TellErrors(Action&& action) {
     if (!OnError || tellsErrors_) return action();
     const auto plan = GetLoginPlan();
-    const bool isWhole = !HasOpenWork();  // afterwards it may look as if no transaction had been lost
+    const bool canRepeat = !HasOpenWork();  // afterwards it may look as if no transaction had been lost
     try {
         const FlagWhile tellsErrors(tellsErrors_);
         return action();
     } catch (const EPgError& error) {
         if (GetLoginPlan() != plan) throw;  // the program has left that session meanwhile
-        ProcessPgError(error, isWhole);
+        ProcessPgError(error, canRepeat);
     }
 }
 
