@@ -196,7 +196,7 @@ constexpr ModuleType types[] = {
 void AddTypes(PyObject* module) {
     for (const ModuleType& item : types) {
         if (PyType_Ready(item.Type) < 0) {
-            throw DbApiError("ImportError", std::string(item.ShownName) + " type object initialization failed");
+            throw DbApiError(ImportError, std::string(item.ShownName) + " type object initialization failed");
         }
         if (item.Name) Add(module, item.Name, PyRef::Borrow(reinterpret_cast<PyObject*>(item.Type)));
     }
@@ -246,7 +246,7 @@ PyTypeObject* FindArrayType() {
 }  // namespace
 
 PyMODINIT_FUNC PyInit_postgresql() {
-    return Guard("ImportError", [] {
+    return Guard(ImportError, [] {
         PyDateTime_IMPORT;
         if (!PyDateTimeAPI) throw PythonError{};
         DateTimeCAPI = PyDateTimeAPI;
