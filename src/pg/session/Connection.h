@@ -49,6 +49,22 @@ public:
     // The database that is open, or would be, with the way there: elsewhere the numbers of types, tables and large objects mean
     // others, also in a database of the same name.
     std::string GetPlace() const;
+    void Disconnect() override;
+    bool GetConnected() const override { return connected_; }  // stays true when the session is lost
+    void Ping() override;
+    bool CheckIsValid() noexcept override;
+    void CancelQuery() override;
+
+    // Makes all that the program has set here as it was when the session was opened. For the next user of a pooled connection.
+    void ForgetUser();
+    // Makes the session as it was after Connect: the server forgets settings, locks, temporary tables... Its answer is read
+    // later: call Connect before the session is used again. That opens a new session when the reset has failed.
+    void ResetSession();
+    bool IsResetting() const { return reset_ != nullptr; }
+    bool LooksOpen() noexcept;  // false when the session is known to be lost, or its reset to have failed. Never waits
+
+    // Beside other connections, for programs in C++ (OtherConnections.cpp)
+
     // For a session of the driver's own: it will be where that of `first` is, and the program's handlers hear nothing of it.
     void StandBeside(const TPgSQLConnection& first);
     // Another session beside the open one, for work of the driver's own, which connects it. It is free for the next one when
@@ -70,19 +86,6 @@ public:
     // closes it. Only one thread may use the two connections.
     void AssignConnect(TPgSQLConnection& source);
     bool SharesSession() const { return session_ != ownSession_ || ownSession_.use_count() > 2; }
-    void Disconnect() override;
-    bool GetConnected() const override { return connected_; }  // stays true when the session is lost
-    void Ping() override;
-    bool CheckIsValid() noexcept override;
-    void CancelQuery() override;
-
-    // Makes all that the program has set here as it was when the session was opened. For the next user of a pooled connection.
-    void ForgetUser();
-    // Makes the session as it was after Connect: the server forgets settings, locks, temporary tables... Its answer is read
-    // later: call Connect before the session is used again. That opens a new session when the reset has failed.
-    void ResetSession();
-    bool IsResetting() const { return reset_ != nullptr; }
-    bool LooksOpen() noexcept;  // false when the session is known to be lost, or its reset to have failed. Never waits
 
     // The open session. Raises "Operation is not allowed when the connection is closed".
     TPgSQLProtocol& GetProtocol();
