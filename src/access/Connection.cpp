@@ -13,7 +13,7 @@ void TVkConnection::ExecSQL(std::string_view sql) {
     command->Execute();
 }
 
-void TVkConnection::DoError(const std::exception& failure, bool isWhole) {
+void TVkConnection::DoError(const std::exception& failure, bool canRepeat) {
     if (inProcessError_ || !OnError) return;
     // A failure while reconnecting must not start this again.
     const auto reset = [](bool* flag) { *flag = false; };
@@ -28,7 +28,7 @@ void TVkConnection::DoError(const std::exception& failure, bool isWhole) {
             return;
         }
         if (!Reconnect(attempt == 0)) continue;
-        if (reaction.FailOver) throw EFailOver(reaction.AllowRetry && isWhole);
+        if (reaction.FailOver) throw EFailOver(reaction.AllowRetry && canRepeat);
         return;
     }
 }

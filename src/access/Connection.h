@@ -89,8 +89,8 @@ public:
 
     // Reconnects if OnError wants that. Returns for the caller to raise the failure, or raises EFailOver.
     void DoError(const std::exception& failure) { DoError(failure, !GetInternalTransaction().GetInTransaction()); }
-    void DoError(const std::exception& failure, bool isWhole);  // isWhole: no transaction was open when the failed work began
-    bool IsHandlingError() const { return inProcessError_; }    // one of the three above is running
+    void DoError(const std::exception& failure, bool canRepeat);  // canRepeat: no transaction was open when the failed work began
+    bool IsHandlingError() const { return inProcessError_; }      // one of the three above is running
 
 protected:
     TVkConnection(const TDBTypeInfos& types, const TVkRecordObjects* objects) : MapRules(types), objects_(objects) {}

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "data/Arena.h"
 #include "data/DataTypes.h"
 #include "data/FieldDesc.h"
 #include "runtime/DateTime.h"
@@ -84,58 +85,6 @@ inline TSQLTimeStamp UnpackTimeStamp(std::int64_t packed) {
             bits(20, 6),
             static_cast<std::uint32_t>(packed & 0xFFFFF)};
 }
-
-// Memory that lives as long as the store: texts and rows. Only the owner of the connection's mutex allocates.
-class Arena {
-public:
-    Arena() = default;
-    Arena(const Arena&) = delete;
-    Arena& operator=(const Arena&) = delete;
-    ~Arena();
-
-    // Aligned to 8 bytes when size is a multiple of 8.
-    char* Allocate(std::size_t size) {
-        size = (size + 7) & ~std::size_t{7};
-        if (size > static_cast<std::size_t>(end_ - next_)) Grow(size);
-        char* memory = next_;
-        next_ += size;
-        return memory;
-    }
-    std::string_view Copy(std::string_view text);
-    bool Contains(const char* memory) const;
-    // Says how much is about to come, so that a small result gets one block of just that size.
-    void Reserve(std::size_t size);
-    void Clear();
-
-private:
-    void Grow(std::size_t size);
-    void AddChunk(std::size_t size);
-
-    struct Chunk {
-        char* Memory;
-        std::size_t Size;
-    };
-    std::vector<Chunk> chunks_;
-    char* next_ = nullptr;
-    char* end_ = nullptr;
-};
-
-// Gives unused memory of the process back to the system. That takes a while: only for when something large was freed.
-void ReturnFreedMemory();
-
-// Makes the next part of the heap one of huge pages, where there are any: many values of some kilobytes then come without a page
-// fault for each. Returns the size of that part.
-std::size_t PrepareHeap();
-
-// As long as such an object lives, freed results leave all their memory to the next ones. Afterwards most of it goes back to
-// the system.
-class ReusedMemory {
-public:
-    ReusedMemory();
-    ~ReusedMemory();
-    ReusedMemory(const ReusedMemory&) = delete;
-    ReusedMemory& operator=(const ReusedMemory&) = delete;
-};
 
 enum class TItemStatus : std::uint8_t { isUnmodified, isUpdated, isAppended, isDeleted };
 enum class TUpdateRecAction : std::uint8_t { urFail, urAbort, urSkip, urRetry, urApplied, urNone, urSuspended };

@@ -5,8 +5,6 @@
 
 #include <new>
 
-#include "python/ErrorHandler.h"
-
 namespace {
 
 // While the interpreter shuts down, it ends threads that ask for its lock by unwinding them, which would abort the process in a
@@ -17,16 +15,16 @@ namespace {
 
 }  // namespace
 
-void SetPythonError(const char* className) noexcept {
+void SetPythonError(DbErrorClass type) noexcept {
     try {
         throw;
     } catch (const PythonError&) {
     } catch (const DbApiError& failure) {
-        RaiseDbError(failure.ClassName, failure.what());
+        SetDbError(failure.Class.Name, failure.what());
     } catch (const std::bad_alloc&) {
         PyErr_NoMemory();
     } catch (const std::exception& failure) {
-        if (PyErr_CheckSignals() == 0) RaiseDbException(className, failure);  // else it was ended by Ctrl-C
+        if (PyErr_CheckSignals() == 0) SetDbException(type.Name, failure);  // else it was ended by Ctrl-C
     } catch (const abi::__forced_unwind&) {
         SleepUntilExit();
     }

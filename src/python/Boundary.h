@@ -5,20 +5,21 @@
 #include <string_view>
 #include <type_traits>
 
+#include "python/ErrorHandler.h"
 #include "python/PyRef.h"
 
 // Everything that C++ code and the interpreter need to meet: exceptions, the interpreter lock, texts.
 
 // Turns the exception being handled into the interpreter's error. Only for Guard.
-void SetPythonError(const char* className) noexcept;
+void SetPythonError(DbErrorClass type) noexcept;
 
 // The one place where C++ exceptions end. Every function that the interpreter calls is written as
 //
 //     return Guard([&] { ... });
 //
-// and raises by throwing; a failure of the driver itself becomes an exception of the class `className` (ErrorHandler.h).
+// and raises by throwing; a failure of the driver itself becomes an exception of the class `type`.
 // `function` returns a PyRef, a PyObject* (a new reference), or a number that is -1 on failure.
-template <class F> auto Guard(const char* className, F&& function) noexcept {
+template <class F> auto Guard(DbErrorClass type, F&& function) noexcept {
     using Result = std::invoke_result_t<F>;
     try {
         if constexpr (std::is_same_v<Result, PyRef>) {
@@ -27,7 +28,7 @@ template <class F> auto Guard(const char* className, F&& function) noexcept {
             return function();
         }
     } catch (...) {
-        SetPythonError(className);
+        SetPythonError(type);
     }
     if constexpr (std::is_arithmetic_v<Result>) {
         return Result{-1};
@@ -36,7 +37,7 @@ template <class F> auto Guard(const char* className, F&& function) noexcept {
     }
 }
 
-template <class F> auto Guard(F&& function) noexcept { return Guard("OperationalError", std::forward<F>(function)); }
+template <class F> auto Guard(F&& function) noexcept { return Guard(OperationalError, std::forward<F>(function)); }
 
 // For the interpreter's own exceptions: IndexError and the like.
 [[noreturn]] void RaisePython(PyObject* type, const char* message);

@@ -57,11 +57,11 @@ void TPythonPostgreSQLConnection::Open(const PythonSettings& settings) {
 }
 
 void TPythonPostgreSQLConnection::CheckOwner() const {
-    if (connection_->IsInherited()) throw DbApiError("OperationalError", "The connection belongs to the parent process");
+    if (connection_->IsInherited()) throw DbApiError(OperationalError, "The connection belongs to the parent process");
 }
 
 void TPythonPostgreSQLConnection::CheckOpen() const {
-    if (isClosed_) throw DbApiError("InterfaceError", "connection is closed");
+    if (isClosed_) throw DbApiError(InterfaceError, "connection is closed");
 }
 
 void TPythonPostgreSQLConnection::Close() {
@@ -356,7 +356,7 @@ PyMethodDef methods[] = {
 }  // namespace
 
 std::shared_ptr<TPythonPostgreSQLConnection> GetOpenConnection(PyObject* connection) {
-    if (!Of(connection).Native) throw DbApiError("InterfaceError", "connection is closed");
+    if (!Of(connection).Native) throw DbApiError(InterfaceError, "connection is closed");
     return Of(connection).Native;
 }
 

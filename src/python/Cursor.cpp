@@ -18,7 +18,7 @@ using enum TPythonCursorRowType;
 
 namespace {
 
-[[noreturn]] void RaiseClosed() { throw DbApiError("InterfaceError", "the cursor already closed"); }
+[[noreturn]] void RaiseClosed() { throw DbApiError(InterfaceError, "the cursor already closed"); }
 
 }  // namespace
 

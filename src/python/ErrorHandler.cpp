@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 #include "python/Boundary.h"
 #include "runtime/Text.h"
 
@@ -146,14 +146,14 @@ PyObject* TPythonErrorType::Find(std::string_view name) {
     return found == registry.end() ? nullptr : found->second;
 }
 
-void RaiseDbError(std::string_view className, std::string_view message) {
+void SetDbError(std::string_view className, std::string_view message) {
     PyObject* type = FindToRaise(className);
     if (!type) return RaiseUnknownClass(className);
     const PyRef text(NewMessage(message));
     if (text) PyErr_SetObject(type, text.Get());
 }
 
-void RaiseDbException(std::string_view className, const std::exception& failure) {
+void SetDbException(std::string_view className, const std::exception& failure) {
     const auto* error = dynamic_cast<const EPgError*>(&failure);
     const bool isConstraint = error && error->ErrorCode.starts_with("23");
     PyObject* type = FindToRaise(isConstraint ? "IntegrityError" : className);
@@ -163,6 +163,6 @@ void RaiseDbException(std::string_view className, const std::exception& failure)
         PyErr_SetObject(type, value.Get());
     } catch (const PythonError&) {
         PyErr_Clear();
-        RaiseDbError(className, failure.what());
+        SetDbError(className, failure.what());
     }
 }

@@ -7,17 +7,27 @@
 #include "python/PyRef.h"
 #include "runtime/Error.h"
 
+// The exception classes that the driver raises: those of the module, and ImportError.
+struct DbErrorClass {
+    const char* Name;
+};
+inline constexpr DbErrorClass InterfaceError{"InterfaceError"};
+inline constexpr DbErrorClass OperationalError{"OperationalError"};
+inline constexpr DbErrorClass ProgrammingError{"ProgrammingError"};
+inline constexpr DbErrorClass NotSupportedError{"NotSupportedError"};
+inline constexpr DbErrorClass ImportError{"ImportError"};
+
 // Makes Guard raise a DB-API exception of that class.
 //
-//     throw DbApiError("InterfaceError", "connection is closed");
+//     throw DbApiError(InterfaceError, "connection is closed");
 class DbApiError : public Exception {
 public:
-    DbApiError(const char* className, const std::string& message) : Exception(message), ClassName(className) {}
-    const char* ClassName;  // of the module, or ImportError
+    DbApiError(DbErrorClass type, const std::string& message) : Exception(message), Class(type) {}
+    DbErrorClass Class;
 };
 
 // For what a program does wrong.
-[[noreturn]] inline void RaiseMisuse(const char* message) { throw DbApiError("ProgrammingError", message); }
+[[noreturn]] inline void RaiseMisuse(const char* message) { throw DbApiError(ProgrammingError, message); }
 [[noreturn]] inline void RaiseWrongType() { RaiseMisuse("incorrect argument type"); }
 [[noreturn]] inline void RaiseWrongCount() { RaiseMisuse("incorrect number of arguments"); }
 
@@ -34,6 +44,6 @@ PyObject* Find(std::string_view name);
 // The error handler with which PyUnicode_DecodeUTF8 raises PgTextError. The usual one may be the program's own code.
 inline constexpr const char* TextErrors = "postgresql.text";
 
-// Both set the interpreter's error and return; RaiseDbException adds the details of `failure` as attributes.
-void RaiseDbError(std::string_view className, std::string_view message);
-void RaiseDbException(std::string_view className, const std::exception& failure);
+// Both set the interpreter's error and return; SetDbException adds the details of `failure` as attributes.
+void SetDbError(std::string_view className, std::string_view message);
+void SetDbException(std::string_view className, const std::exception& failure);

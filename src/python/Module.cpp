@@ -203,7 +203,7 @@ PyTypeObject* FindArrayType() {
 }  // namespace
 
 PyMODINIT_FUNC PyInit_postgresql() {
-    return Guard("ImportError", [] {
+    return Guard(ImportError, [] {
         PyDateTime_IMPORT;
         if (!PyDateTimeAPI) throw PythonError{};
         DateTimeCAPI = PyDateTimeAPI;

@@ -19,7 +19,7 @@ void AddAttribute(PyObject* module, const char* name, const PyRef& value) {
 }
 
 void ReadyType(PyTypeObject& type, const char* name) {
-    if (PyType_Ready(&type) < 0) throw DbApiError("ImportError", std::string(name) + " type object initialization failed");
+    if (PyType_Ready(&type) < 0) throw DbApiError(ImportError, std::string(name) + " type object initialization failed");
 }
 
 void AddType(PyObject* module, PyTypeObject& type) {

@@ -20,16 +20,24 @@ class LayoutTest(unittest.TestCase):
         allowed["python"] = {"python", *linked, *(other for folder in linked for other in allowed[folder])}
         self.assertNotIn("records", allowed["python"])  # They are for programs in C++.
 
+        # One library, whose folders have an order, too.
+        layers = ["pg/format", "pg/protocol", "pg/catalog", "pg/session", "pg/statement"]
+        below = allowed.pop("pg") - {"pg"}
+        for folder in allowed:
+            if "pg" in allowed[folder]:
+                allowed[folder] |= set(layers)
+        for height, layer in enumerate(layers, 1):
+            allowed[layer] = below | set(layers[:height])
+
         def home(path):
-            """The innermost folder with a library of its own that holds the file."""
+            """The innermost of these folders that holds the file."""
             return max((folder for folder in allowed if path.startswith(folder + "/")), key=len, default=None)
 
         wrong = []
         for directory, _, names in os.walk(os.path.join(ROOT, "src")):
             for name in names:
                 path = os.path.relpath(os.path.join(directory, name), os.path.join(ROOT, "src"))
-                if home(path):
-                    wrong += ["%s includes %s" % (path, header)
-                              for header in re.findall(r'^#include "(.+?)"', read("src", path), re.MULTILINE)
-                              if home(header) not in allowed[home(path)]]
+                wrong += ["%s includes %s" % (path, header)
+                          for header in re.findall(r'^#include "(.+?)"', read("src", path), re.MULTILINE)
+                          if home(header) not in allowed.get(home(path), ())]
         self.assertEqual(wrong, [])

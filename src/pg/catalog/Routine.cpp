@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "pg/protocol/Protocol.h"
 #include "pg/protocol/TextQuery.h"
-#include "pg/session/Connection.h"
 #include "pg/values/Array.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr std::size_t MaxKnown = 1000;  // names that a session calls
+constexpr std::size_t MaxKnown = 1000;     // names that a session calls
+constexpr std::chrono::seconds MaxAge{1};  // of what is known of them
 
 // One row for each type that a routine takes or returns. Joining the types like this lets the server use their index.
 constexpr const char* routinesSQL =
@@ -64,16 +65,16 @@ std::string GetCondition(std::string_view name) {
     return condition;
 }
 
-std::string GetSQL(TPgSQLConnection& connection, std::string_view name) {
+std::string GetSQL(TPgSQLProtocol& protocol, std::string_view name) {
     const auto condition = GetCondition(name);
     // Redshift has the catalog of an old server.
-    if (!connection.VersionIsEqualOrHigher(8, 4)) {
+    if (!protocol.VersionIsEqualOrHigher(8, 4)) {
         return fmt::sprintf(routinesSQL, "'', 0, 0, null, null, '', 't', ''", "p.proargtypes::pg_catalog.oid[] || p.prorettype",
                             condition, "n.nspname");
     }
-    const std::string kind = connection.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "''";
-    const bool canOrder = connection.VersionIsEqualOrHigher(9, 5);
-    const bool findsTypes = connection.VersionIsEqualOrHigher(9, 6);
+    const std::string kind = protocol.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "''";
+    const bool canOrder = protocol.VersionIsEqualOrHigher(9, 5);
+    const bool findsTypes = protocol.VersionIsEqualOrHigher(9, 6);
     return fmt::sprintf(
         routinesSQL,
         kind + ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory, " +
@@ -152,11 +153,10 @@ void SetLabels(PgRoutine& routine) {
 }
 
 // Whether the name still finds these routines, and they are what they were. This costs a fraction of FindRoutines.
-bool AreUnchanged(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines) {
+bool AreUnchanged(TPgSQLProtocol& protocol, std::string_view name, const std::vector<PgRoutine>& routines) {
     if (routines.front().Version.empty()) return false;
     const auto rows =
-        AskForRows(connection.GetProtocol(),
-                   std::string("SELECT ") + versionSQL + " FROM pg_catalog.pg_proc p WHERE " + GetCondition(name), 1);
+        AskForRows(protocol, std::string("SELECT ") + versionSQL + " FROM pg_catalog.pg_proc p WHERE " + GetCondition(name), 1);
     for (int row = 0; row < rows.RowCount(); ++row) {
         if (std::ranges::find(routines, rows.GetValue(0, row), &PgRoutine::Version) == routines.end()) return false;
     }
@@ -169,8 +169,8 @@ bool PgRoutine::HasResult() const {
     return !IsProcedure && !ReturnsSet && Result.TypeOID != oidVoid && std::ranges::none_of(Params, &PgRoutineParam::IsOutput);
 }
 
-std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_view name) {
-    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, name), colCount);
+std::vector<PgRoutine> FindRoutines(TPgSQLProtocol& protocol, std::string_view name) {
+    const auto rows = AskForRows(protocol, GetSQL(protocol, name), colCount);
     std::vector<PgRoutine> routines;
     for (int row = 0; row < rows.RowCount(); ++row) {
         if (row == 0 || rows.GetValue(colOid, row) != rows.GetValue(colOid, row - 1)) routines.push_back(ReadRoutine(rows, row));
@@ -186,29 +186,27 @@ std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_vi
     return routines;
 }
 
-const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines,
-                            int number) {
+const PgRoutine& GetRoutine(TPgSQLProtocol& protocol, std::string_view name, const std::vector<PgRoutine>& routines, int number) {
     if (number >= 1 && number <= static_cast<int>(routines.size())) return routines[static_cast<std::size_t>(number - 1)];
     const auto parts = PgSQLInfo.SplitObjectName(name);
     throw Exception(
         fmt::sprintf("Stored procedure \"%s\".\"%s\" not found",
-                     parts.Schema.empty() ? connection.GetCurrentSchema() : PgSQLInfo.NormalizeName(parts.Schema, false, true),
+                     parts.Schema.empty() ? protocol.GetCurrentSchema() : PgSQLInfo.NormalizeName(parts.Schema, false, true),
                      PgSQLInfo.NormalizeName(parts.Name, false, true)));
 }
 
-const std::vector<PgRoutine>* KnownRoutines::Find(TPgSQLConnection& connection, std::string_view name) {
+const std::vector<PgRoutine>* KnownRoutines::Find(TPgSQLProtocol& protocol, std::string_view name) {
     const auto found = entries_.find(name);
     if (found == entries_.end() || std::chrono::steady_clock::now() >= found->second.Until) return nullptr;
     auto& entry = found->second;
-    const auto changes = connection.GetProtocol().CountChanges();
+    const auto changes = protocol.CountChanges();
     // Most often only a setting has changed.
-    if (entry.Changes != changes && !AreUnchanged(connection, name, entry.Routines)) return nullptr;
+    if (entry.Changes != changes && !AreUnchanged(protocol, name, entry.Routines)) return nullptr;
     entry.Changes = changes;
     return &entry.Routines;
 }
 
 void KnownRoutines::Remember(std::string_view name, std::uint64_t changes, std::vector<PgRoutine> routines) {
     if (entries_.size() >= MaxKnown) entries_.clear();
-    entries_.insert_or_assign(std::string(name),
-                              Entry{std::move(routines), changes, ServerPlans::Clock::now() + ServerPlans::MaxCalm});
+    entries_.insert_or_assign(std::string(name), Entry{std::move(routines), changes, std::chrono::steady_clock::now() + MaxAge});
 }

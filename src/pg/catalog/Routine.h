@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-class TPgSQLConnection;
+class TPgSQLProtocol;
 
 // A parameter of a function or procedure, or its result.
 struct PgRoutineParam {
@@ -44,18 +44,17 @@ struct PgRoutine {
 
 // All routines of a name, which may have a schema. Those that a call without a schema finds first come first, older ones before
 // newer ones.
-std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_view name);
+std::vector<PgRoutine> FindRoutines(TPgSQLProtocol& protocol, std::string_view name);
 
 // The routine with that number, from 1. Raises 'Stored procedure "schema"."name" not found'.
-const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines,
-                            int number);
+const PgRoutine& GetRoutine(TPgSQLProtocol& protocol, std::string_view name, const std::vector<PgRoutine>& routines, int number);
 
 // What the catalog said about the routines that a session calls, by their names. That holds for a second, since other
 // sessions may change routines unseen, and is confirmed when this session has changed anything.
 class KnownRoutines {
 public:
     // nullptr when FindRoutines must be called. May ask the server if the routines are unchanged. Valid until the next Remember.
-    const std::vector<PgRoutine>* Find(TPgSQLConnection& connection, std::string_view name);
+    const std::vector<PgRoutine>* Find(TPgSQLProtocol& protocol, std::string_view name);
     // `changes`: what CountChanges() of the session was before FindRoutines.
     void Remember(std::string_view name, std::uint64_t changes, std::vector<PgRoutine> routines);
 

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "pg/format/Decoders.h"
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"

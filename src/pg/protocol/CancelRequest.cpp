@@ -4,7 +4,7 @@
 #include "net/Transport.h"
 #include "net/Vio.h"
 #include "pg/protocol/OpenStream.h"
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 
 namespace {
 

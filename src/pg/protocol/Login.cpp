@@ -162,9 +162,10 @@ void TPgSQLLogin::AuthenticateSasl(WireReader mechanisms) {
     std::string_view signature;
     try {
         signature = readAnswer();
-    } catch (const EPgError& refusal) {
-        throw EPgError(refusal.Severity, refusal.ErrorCode, "Authentication failed", refusal.what(), refusal.Hint,
-                       refusal.CallStack, refusal.FileName, refusal.ProcedureName, refusal.Position, refusal.LineNumber);
+    } catch (EPgError& refusal) {
+        refusal.DetailMsg = refusal.what();
+        refusal.SetMessage("Authentication failed");
+        throw;
     } catch (const std::exception&) {
         ScramClient::RaiseFailed();
     }

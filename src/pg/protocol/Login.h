@@ -6,9 +6,9 @@
 
 #include "pg/protocol/CancelRequest.h"
 #include "pg/protocol/MessageStream.h"
-#include "pg/protocol/PgError.h"
 #include "pg/protocol/Settings.h"
 #include "pg/protocol/WireReader.h"
+#include "pg/values/PgError.h"
 #include "runtime/Text.h"
 
 using ServerParameters = std::map<std::string, std::string, LessNoCase>;

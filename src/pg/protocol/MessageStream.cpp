@@ -5,7 +5,7 @@
 
 #include "net/Vio.h"
 #include "pg/protocol/EncodingNames.h"
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 #include "runtime/Encoding.h"
 #include "runtime/Text.h"
 

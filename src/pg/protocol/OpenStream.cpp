@@ -3,7 +3,7 @@
 #include "net/Transport.h"
 #include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 
 namespace {
 

@@ -158,6 +158,8 @@ void TPgSQLProtocol::SetSearchPath(const std::string& names) {
     if (!isOurs || TransactionStatus() != 'I') Lend().SetSearchPath(names, isOurs);
 }
 
+std::string TPgSQLProtocol::GetCurrentSchema() { return AskForValue(*this, "SELECT pg_catalog.current_schema()"); }
+
 void TPgSQLProtocol::ReadServerVersion() {
     const auto result = AskForRows(*this, "SELECT pg_catalog.version()", 1);
     if (result.RowCount() != 1) throw Exception("Unable to get server version");

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "pg/protocol/ProtocolState.h"
 
@@ -30,6 +31,9 @@ public:
     std::string ServerVersion;
     int MajorVersion = 0;
     int MinorVersion = 0;
+    bool VersionIsEqualOrHigher(int major, int minor) const {
+        return std::pair(MajorVersion, MinorVersion) >= std::pair(major, minor);
+    }
 
     std::int32_t GetProcessID() const { return cancelTarget_ ? cancelTarget_->GetProcessID() : 0; }
     std::shared_ptr<const CancelTarget> GetCancelTarget() const { return cancelTarget_; }  // made by Connect; keep a copy
@@ -44,6 +48,7 @@ public:
     bool SetConfig(std::string_view name, std::string_view value);
     void KeepConfig(std::string_view name, std::string_view value);  // for as long as it lasts, whosever it is
     void SetSearchPath(const std::string& names);  // as SQL has them. In each transaction, whosever the session is
+    std::string GetCurrentSchema();                // where unqualified names are created; asks the server
 
     // For a query whose answer holds on one server only: an SQL expression for one more column, and what to do with its value.
     // Empty where there is no other server.

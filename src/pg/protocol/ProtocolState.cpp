@@ -135,7 +135,7 @@ void ProtocolState::SetTransactionStatus(char status) {
     changes_ += std::exchange(hasOpenChanges_, false);
 }
 
-void ProtocolState::CommandDone(const CommandTag& tag, bool hasFields) {
+void ProtocolState::CommandDone(const CommandTag& tag, bool hasFields, bool keepsMeaning) {
     constexpr std::string_view harmless[] = {"SELECT", "INSERT",   "UPDATE", "DELETE", "MERGE",     "COPY",    "FETCH",
                                              "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
                                              "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
@@ -143,7 +143,7 @@ void ProtocolState::CommandDone(const CommandTag& tag, bool hasFields) {
     const bool isRollback = tag.CommandName == "ROLLBACK";  // of all or a part
     if (isRollback && fate_) ++fate_->Undone;
     const bool sets = isRollback || tag.CommandName == "SET" || tag.CommandName == "DISCARD";
-    if (sets && std::exchange(IsNextHarmless, false)) return;
+    if (sets && keepsMeaning) return;
     if (isRollback) return void(changes_ += hasOpenChanges_);
     const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
     if (createsTable || std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();

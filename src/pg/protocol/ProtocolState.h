@@ -13,7 +13,7 @@
 
 #include "pg/protocol/Login.h"
 #include "pg/protocol/MessageStream.h"
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 #include "runtime/Sync.h"
 
 class CancelWatch;
@@ -95,7 +95,6 @@ public:
         ++changes_;
         hasOpenChanges_ = true;
     }
-    bool IsNextHarmless = false;  // the next SET, ROLLBACK or DISCARD changes no meaning, as its sender knows
 
     const CancelWatch* Watch = nullptr;  // of the statement that runs
     bool IsCancelled() const;            // somebody wants it to end
@@ -118,7 +117,7 @@ public:
     void SettleStarted();
 
     void SetTransactionStatus(char status);
-    void CommandDone(const CommandTag& tag, bool hasFields);
+    void CommandDone(const CommandTag& tag, bool hasFields, bool keepsMeaning);
     // 'S' or 'P', then the name, of what waits to be closed.
     const std::deque<std::string>& GetCloses() const { return closeLater_; }
     void CloseDone();                                               // the first of them

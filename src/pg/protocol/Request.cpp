@@ -568,7 +568,7 @@ void PgRequest::ReadComplete(WireReader body) {
     hasFields_ |= what == Kind::Execute && taker == &handler_ && bound_ == 0;
     const bool isOurs = taker && taker == protocol_.GetLent();
     const bool hasFields = !taker || (taker == &handler_ && std::exchange(hasFields_, false));  // a Prelude makes no tables
-    if (!isOurs) protocol_.CommandDone(tag, hasFields);
+    if (!isOurs) protocol_.CommandDone(tag, hasFields, KeepsMeaning);
     Tell([&](auto& handler) { handler.OnComplete(tag); });
     CommandAnswered();
 }

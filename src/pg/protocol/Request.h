@@ -126,7 +126,8 @@ public:
         EndBind();
     }
     bool TakesOnlyTexts() const { return protocol_.TakesOnlyTexts; }
-    bool NeedsServer = true;  // the numbers of its types may belong to one
+    bool NeedsServer = true;    // the numbers of its types may belong to one
+    bool KeepsMeaning = false;  // of all texts, also when it has a SET, ROLLBACK or DISCARD
     void DescribePortal(std::string_view portal);
     // A portal is closed in the same request, so that a transaction which waits for its program keeps no snapshot, pages and
     // files of it. Only one that is read in blocks stays open, until ClosePortalLater.

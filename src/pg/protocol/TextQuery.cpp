@@ -34,8 +34,9 @@ public:
         if (Result.RowCount() != Rows.value_or(Result.RowCount())) RaiseUnexpectedResponse();
     }
 
-    TPgSQLResultSet Run(ProtocolState& protocol, std::string_view query) {
+    TPgSQLResultSet Run(ProtocolState& protocol, std::string_view query, bool keepsMeaning = false) {
         PgRequest request(protocol, *this);
+        request.KeepsMeaning = keepsMeaning;
         request.Query(query);
         request.Run();
         return std::move(Result);
@@ -47,7 +48,9 @@ private:
     const ProtocolState& protocol_;
 };
 
-TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query) { return TextResult(protocol).Run(protocol, query); }
+TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query, bool keepsMeaning) {
+    return TextResult(protocol).Run(protocol, query, keepsMeaning);
+}
 
 TPgSQLResultSet AskForRows(ProtocolState& protocol, std::string_view question, int columns) {
     TextResult result(protocol);

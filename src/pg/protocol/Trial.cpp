@@ -4,8 +4,7 @@
 #include "pg/protocol/TextQuery.h"
 
 void UndoTrial(ProtocolState& protocol) {
-    protocol.IsNextHarmless = true;
-    QueryText(protocol, "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"");
+    QueryText(protocol, "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"", true);
 }
 
 bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 #include "runtime/Bytes.h"
 
 // Reads the fields of one server message. Never leaves the message: reading past

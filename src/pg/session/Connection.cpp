@@ -1,12 +1,10 @@
 #include "pg/session/Connection.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "net/Socket.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
-#include "pg/statement/Command.h"
 #include "runtime/TimeLimit.h"
 
 TPgSQLConnection::TPgSQLConnection(const TVkRecordObjects* objects) : TVkConnection(PgDBTypeInfos, objects) {
@@ -39,18 +37,6 @@ std::string TPgSQLConnection::GetPlace() const {
     if (way.HttpOptions.Enabled) place += way.HttpOptions.Url + '\n';
     place += LowerAscii(way.Host) + ':' + std::to_string(way.Port) + '\n';
     return place + (settings.Database.empty() ? settings.Username : settings.Database);
-}
-
-void TPgSQLConnection::StandBeside(const TPgSQLConnection& first) {
-    TakeSettings(first);
-    OnError = nullptr;
-    const auto plan = first.GetLoginPlan();
-    if (!plan) return;
-    Settings = plan->Settings;
-    Handlers = plan->Handlers;
-    // These lead nowhere else.
-    Settings.ApplicationName = first.Settings.ApplicationName;
-    Settings.Timeout = first.Settings.Timeout;
 }
 
 void TPgSQLConnection::ForgetUser() {
@@ -138,21 +124,6 @@ void TPgSQLConnection::Disconnect() {
     ForgetServer();
 }
 
-void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
-    if (&source == this) return;
-    Disconnect();
-    TakeSettings(source);
-    source.GetProtocol();  // raises when there is nothing to share
-    source.TellErrors([&] { source.transaction_.SendBegin(); });
-    session_ = source.session_;
-    ForgetServer();
-    cancelTarget_ = source.cancelTarget_.load();
-    plan_ = source.plan_.load();
-    login_ = session_->Logins;
-    connected_ = true;
-    transaction_.AssignConnect();
-}
-
 TPgSQLProtocol& TPgSQLConnection::GetProtocol() {
     if (!connected_) throw Exception("Operation is not allowed when the connection is closed");
     if (IsInherited()) throw EPgError(TPgSeverity::sFatal, "The connection belongs to the parent process");
@@ -192,27 +163,16 @@ void TPgSQLConnection::CancelQuery() {
     }
 }
 
-void TPgSQLConnection::ProcessPgError(const EPgError& error, bool isWhole) {
+void TPgSQLConnection::ProcessPgError(const EPgError& error, bool canRepeat) {
     const EPgError raised = error;  // the handler may do anything with the connection
-    if (!tellsErrors_) DoError(raised, isWhole);
+    if (!tellsErrors_) DoError(raised, canRepeat);
     throw raised;
-}
-
-std::shared_ptr<TPgSQLConnection> TPgSQLConnection::GetSecond() {
-    const auto isFree = [](const auto& other) { return other.use_count() == 1; };
-    const auto found = std::ranges::find_if(others_, isFree);
-    if (found != others_.end()) return *found;
-    const auto& other = others_.emplace_back(std::make_shared<TPgSQLConnection>(nullptr));
-    other->StandBeside(*this);
-    return other;
 }
 
 void TPgSQLConnection::EndOthers() {
     session_->SideReaders.End(this);
     others_.clear();
 }
-
-std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }
 
 std::string TPgSQLConnection::GetServerVersionFull() {
     auto& protocol = GetProtocol();
@@ -221,6 +181,5 @@ std::string TPgSQLConnection::GetServerVersionFull() {
 }
 
 bool TPgSQLConnection::VersionIsEqualOrHigher(int major, int minor) const {
-    if (!connected_) return false;
-    return std::pair(session_->Protocol.MajorVersion, session_->Protocol.MinorVersion) >= std::pair(major, minor);
+    return connected_ && session_->Protocol.VersionIsEqualOrHigher(major, minor);
 }

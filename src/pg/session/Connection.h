@@ -49,6 +49,22 @@ public:
     // The database that is open, or would be, with the way there: elsewhere the numbers of types, tables and large objects mean
     // others, also in a database of the same name.
     std::string GetPlace() const;
+    void Disconnect() override;
+    bool GetConnected() const override { return connected_; }  // stays true when the session is lost
+    void Ping() override;
+    bool CheckIsValid() noexcept override;
+    void CancelQuery() override;
+
+    // Makes all that the program has set here as it was when the session was opened. For the next user of a pooled connection.
+    void ForgetUser();
+    // Makes the session as it was after Connect: the server forgets settings, locks, temporary tables... Its answer is read
+    // later: call Connect before the session is used again. That opens a new session when the reset has failed.
+    void ResetSession();
+    bool IsResetting() const { return reset_ != nullptr; }
+    bool LooksOpen() noexcept;  // false when the session is known to be lost, or its reset to have failed. Never waits
+
+    // Beside other connections, for programs in C++ (OtherConnections.cpp)
+
     // For a session of the driver's own: it will be where that of `first` is, and the program's handlers hear nothing of it.
     void StandBeside(const TPgSQLConnection& first);
     // Another session beside the open one, for work of the driver's own, which connects it. It is free for the next one when
@@ -70,19 +86,6 @@ public:
     // closes it. Only one thread may use the two connections.
     void AssignConnect(TPgSQLConnection& source);
     bool SharesSession() const { return session_ != ownSession_ || ownSession_.use_count() > 2; }
-    void Disconnect() override;
-    bool GetConnected() const override { return connected_; }  // stays true when the session is lost
-    void Ping() override;
-    bool CheckIsValid() noexcept override;
-    void CancelQuery() override;
-
-    // Makes all that the program has set here as it was when the session was opened. For the next user of a pooled connection.
-    void ForgetUser();
-    // Makes the session as it was after Connect: the server forgets settings, locks, temporary tables... Its answer is read
-    // later: call Connect before the session is used again. That opens a new session when the reset has failed.
-    void ResetSession();
-    bool IsResetting() const { return reset_ != nullptr; }
-    bool LooksOpen() noexcept;  // false when the session is known to be lost, or its reset to have failed. Never waits
 
     // The open session. Raises "Operation is not allowed when the connection is closed".
     TPgSQLProtocol& GetProtocol();
@@ -107,12 +110,12 @@ public:
 
     // Lets the error handler reconnect, then raises the failure; or raises EFailOver.
     [[noreturn]] void ProcessPgError(const EPgError& error) { ProcessPgError(error, !HasOpenWork()); }
-    [[noreturn]] void ProcessPgError(const EPgError& error, bool isWhole);  // as DoError has it
+    [[noreturn]] void ProcessPgError(const EPgError& error, bool canRepeat);  // as DoError has it
     // Runs what asks the server, and does that with its failure. Where such calls are made within each other, the handler hears
     // of a failure once, when the outermost one has ended.
     template <class Action> auto TellErrors(Action&& action);
 
-    std::unique_ptr<TVkCommand> NewCommand() override;
+    std::unique_ptr<TVkCommand> NewCommand() override;  // Command.cpp
 
     std::string GetServerVersion() override { return GetProtocol().ServerVersion; }  // "15.13"
     std::string GetServerVersionFull() override;                                     // the answer of SELECT VERSION()
@@ -162,13 +165,13 @@ private:
 template <class Action> auto TPgSQLConnection::TellErrors(Action&& action) {
     if (!OnError || tellsErrors_) return action();
     const auto plan = GetLoginPlan();
-    const bool isWhole = !HasOpenWork();  // afterwards it may look as if no transaction had been lost
+    const bool canRepeat = !HasOpenWork();  // afterwards it may look as if no transaction had been lost
     try {
         const FlagWhile tellsErrors(tellsErrors_);
         return action();
     } catch (const EPgError& error) {
         if (GetLoginPlan() != plan) throw;  // the program has left that session meanwhile
-        ProcessPgError(error, isWhole);
+        ProcessPgError(error, canRepeat);
     }
 }
 

@@ -120,10 +120,9 @@ void TPgSQLConnection::ResetSession() {
     protocol.CheckUsable();  // whoever has the session must be able to give it back
     known_->Statements.Plans.EndCalm();
     protocol.StartAnew();
-    // Then the next user's texts mean what they did.
-    protocol.IsNextHarmless = protocol.CountChanges() == changesWhenNew_;
     if (auto* lent = protocol.GetLent()) lent->SetSearchPath({});
     reset_ = std::make_unique<PgRequest>(protocol, nobody);
+    reset_->KeepsMeaning = protocol.CountChanges() == changesWhenNew_;  // then the next user's texts mean what they did
     reset_->Query("DISCARD ALL");
     reset_->Start();
     // The next user's first text is parsed before the answer is read, so the meaning of a backslash must be right by now.
@@ -254,7 +253,7 @@ void TPgSQLConnection::SetSearchPath(std::string_view names) {
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
-    return TellErrors([this] { return AskForValue(GetProtocol(), "SELECT pg_catalog.current_schema()"); });
+    return TellErrors([this] { return GetProtocol().GetCurrentSchema(); });
 }
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {

@@ -12,6 +12,8 @@
 #include "pg/session/KnownStatements.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/BlobParams.h"
+#include "pg/statement/OutputParams.h"
+#include "pg/statement/RowReader.h"
 #include "pg/statement/StatementRun.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/OnFailure.h"
@@ -22,30 +24,6 @@
 using enum TParsedSQLType;
 
 namespace {
-
-// A batch that fails costs an open transaction. One with more values than a statement takes is spared that.
-class BatchSavepoint {
-public:
-    BatchSavepoint(TPgSQLTransaction& transaction, bool isWanted) : transaction_(transaction), isSet_(isWanted) {
-        if (isSet_) transaction_.Savepoint(Name);
-    }
-    ~BatchSavepoint() {
-        try {
-            if (isSet_) transaction_.RollbackToSavepoint(Name);
-        } catch (const std::exception&) {
-            // The session is lost, and the transaction with it.
-        }
-    }
-    void Release() {
-        if (std::exchange(isSet_, false)) transaction_.ReleaseSavepoint(Name);
-    }
-
-private:
-    static constexpr std::string_view Name = "savepoint_bu";
-
-    TPgSQLTransaction& transaction_;
-    bool isSet_;
-};
 
 // Makes the markers of a text take the parameters that are there: by their names, and a "?" by its place. Those that find none
 // have an index behind the last one.
@@ -71,6 +49,8 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
 }
 
 }  // namespace
+
+std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }
 
 // Text
 
@@ -135,45 +115,6 @@ void TPgSQLCommand::CheckText() const {
     }
 }
 
-// The simple protocol takes what the extended one refuses: several statements. For a text without parameters and typed rows it
-// also saves asking what they are.
-bool TPgSQLCommand::UsesSimpleProtocol() const {
-    if (!parsed_->Bound.empty()) return false;
-    const auto type = parsed_->Type;
-    return parsed_->HasSeveralStatements || parsed_->HasDollarQuotes || type == qtUnknown || type == qtExecuteBlock;
-}
-
-// For markers in dollar blocks, where the server sees no parameters.
-std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int item) const {
-    const auto& sql = parsed_->Text;
-    std::string text;
-    std::size_t copied = 0;
-    for (const auto& marker : parsed_->Markers) {
-        if (!marker.InDollarBlock) continue;
-        if (marker.Param >= params.Count()) throw Exception("Invalid parameters specified");
-        text.append(sql, copied, marker.Start - copied);
-        const auto& param = params[marker.Param];
-        const std::uint32_t type = FamilyOf(param.DataType) == PgFamily::Bytes ? oidBytea
-                                   : param.DataType == dtBoolean               ? oidBool
-                                                                               : PgTypeOid{};
-        const auto& value = param.GetItemValue(item);
-        if (SpellsMoney(value, type) && !connection_.IsMoneyFormKnown()) connection_.ReadMoneyForm();
-        text += ValueToLiteral(value, true, type, connection_.GetCodecSettings());
-        copied = marker.End;
-    }
-    return text.append(sql, copied);
-}
-
-std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
-    std::vector<std::uint32_t> types;
-    if (!DescribeParamTypes) return types;
-    for (const int index : parsed_->Bound) {
-        if (index >= Params.Count()) throw Exception("Invalid parameters specified");
-        types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
-    }
-    return types;
-}
-
 void TPgSQLCommand::Prepare() {
     if (GetPrepared()) return;
     FindParams();
@@ -198,38 +139,90 @@ void TPgSQLCommand::Unprepare() {
 
 // Running
 
-TPgSQLCommand::Running::Running(TPgSQLCommand& command) : command_(command), session_(command.connection_.GetSession()) {
-    ++command_.textUses_;
-    auto& protocol = session_->Protocol;
-    if (!protocol.Watch) protocol.Watch = &watch_.emplace(protocol.GetCancelTarget());
+void TPgSQLCommand::Execute() {
+    TellExecuted([this] { RunItems({}, false); });
 }
 
-TPgSQLCommand::Running::~Running() {
-    if (watch_) session_->Protocol.Watch = nullptr;
-    --command_.textUses_;
+void TPgSQLCommand::Execute(RowReader& reader, int items) {
+    TellExecuted([&] {
+        if (items != 1 && CanBatch()) {
+            CheckBatch(items);
+            return RunItems(reader, {.Items = items}, true);
+        }
+        const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
+        if (items == 1) return RunItems(reader, {}, false);
+        FindParams();
+        const Running running(*this);
+        std::int64_t rowsAffected = 0;
+        for (int item = 0; item < items; ++item) {
+            if (connection_.GetSession()->Protocol.IsCancelled()) throw EPgError(CancelledError());
+            RunItems(reader, {.Item = item}, true);
+            rowsAffected += rowsAffected_;
+        }
+        rowsAffected_ = rowsAffected;
+    });
 }
 
-TPgSQLCommand::TimedRun::TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session)
-    : command_(command),
-      session_(session ? std::move(session) : command.connection_.GetSession()),
-      deadline_(AfterSeconds(command.CommandTimeout)),
-      limit_(deadline_) {}
+void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
+    TellExecuted([=, this] {
+        CheckBatch(iterations + offset);
+        RunItems({.Item = offset, .Items = iterations}, true);
+    });
+}
 
-TPgSQLCommand::TimedRun::~TimedRun() {
-    limit_.reset();
-    if (std::uncaught_exceptions() <= before_ || !session_->Protocol.IsBroken() || deadline_.Left() != 0) return;
-    const Farewell farewell;
-    try {
-        command_.connection_.CancelQuery();
-    } catch (const std::exception&) {
-        // It cannot be reached.
+int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
+    const int markers = std::clamp(static_cast<int>(parsed_->Markers.size()), 1, MaxParameters);
+    const int limit = MaxParameters / markers;
+    if (iterations <= limit) return iterations;
+    int part = 1, rest = iterations;
+    for (const int prime : {7, 5, 3, 2}) {
+        for (; rest % prime == 0 && part * prime < limit; rest /= prime) part *= prime;
+        if (part * prime == limit) return limit;
     }
+    return part >= 2 && part >= limit / 5 ? part : limit;  // much smaller ones cost more than an odd rest
+}
+
+void TPgSQLCommand::CheckBatch(int items) {
+    FindParams();
+    if (!CanBatch()) throw Exception("The SQL statement is not allowable for a bulk operation");
+    for (const int param : parsed_->Bound) {
+        if (param < Params.Count() && Params[param].GetArraySize() < items) throw Exception("Invalid batch parameters count");
+    }
+}
+
+void TPgSQLCommand::TellExecuted(FunctionRef<void()> run) {
+    if (!OnExecuted) return run();
+    try {
+        run();
+    } catch (...) {
+        OnExecuted(false);
+        throw;
+    }
+    OnExecuted(true);
+}
+
+void TPgSQLCommand::RunItems(const RunOptions& options, bool isBatch) {
+    if (!OutputParams(*this).AreWanted()) {
+        CommandResult result;
+        return Run(result, options);
+    }
+    auto rows = std::make_shared<RecordStorage>();
+    RowReader reader(connection_, {}, rows);
+    RunItems(reader, options, isBatch);
+}
+
+void TPgSQLCommand::RunItems(RowReader& reader, RunOptions options, bool isBatch) {
+    OutputParams outputs(*this);
+    options.AllAsText = reader.GetOptions().AllFieldsAsText;
+    reader.WantsCounts = isBatch && outputs.AreWanted();
+    Run(reader, options);
+    outputs.Set(reader, options, isBatch);
 }
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     connection_.TellErrors([&] {
         try {
-            AskServer(result, options);
+            RunInTransaction(result, options);
         } catch (const EPgError& error) {
             const auto session = connection_.GetSession();
             auto* lent = session->Protocol.GetLent();
@@ -238,12 +231,33 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
             if (PlainStatement(parsed_->Text, parsed_->HasEscapes).Commands.size() > 1) throw;
             const FlagWhile alone(session->Protocol.RunsAlone);
             result.Restart();
-            AskServer(result, options);
+            RunInTransaction(result, options);
         }
     });
 }
 
-void TPgSQLCommand::AskServer(CommandResult& result, const RunOptions& options) {
+namespace {
+
+// Others may read beside this session, and the statement must not wait for their tables.
+std::optional<PgSideReaders::Watch> KeepTablesFree(TPgSQLConnection& connection, const ParsedSql& sql) {
+    auto& readers = connection.GetSession()->SideReaders;
+    if (!readers.Any()) return std::nullopt;
+    if (!sql.IsQuery() || !sql.CallsOnlyKnownFunctions) readers.LeaveTables();
+    return std::optional<PgSideReaders::Watch>(std::in_place, readers, connection.GetProtocol().GetProcessID());
+}
+
+// The server does not report what such a statement has set.
+void NoteSettings(TPgSQLConnection& connection, const ParsedSql& sql) {
+    const auto session = connection.GetSession();  // a handler may have closed it
+    auto& protocol = session->Protocol;
+    if (!sql.CallsOnlyKnownFunctions) session->Floats.MayBeOthers();
+    if (sql.MaySetConfig) protocol.MeaningChanged();
+    if (auto* lent = protocol.GetLent(); lent && lent->HasSearchPath() && sql.SetsSearchPath) lent->LeaveSearchPath();
+}
+
+}  // namespace
+
+void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& options) {
     FindParams();
     CheckText();
     if (options.Items <= 0) return Finished(result, 0);
@@ -259,21 +273,56 @@ void TPgSQLCommand::AskServer(CommandResult& result, const RunOptions& options) 
     const TPgSQLTransaction::Statement statement(transaction, isWork);
     const bool hasFailed = protocol.TransactionStatus() == 'E';
     const TimedRun running(*this);  // what undoes the statement has time of its own
-    const auto readers = KeepTablesFree();
+    const auto readers = KeepTablesFree(connection_, *parsed_);
     result.Begin(parsed_);
     Send(result, options);
-    NoteSettings();
+    NoteSettings(connection_, *parsed_);
     if (isWork && statement.HasBegun() && connection_.AutoCommit) transaction.Commit();
     if (hasFailed && result.IsRolledBack && !parsed_->RollsBack) transaction.RaiseRolledBack();
     Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
 }
 
-// Others may read beside this session, and the statement must not wait for their tables.
-std::optional<PgSideReaders::Watch> TPgSQLCommand::KeepTablesFree() const {
-    auto& readers = connection_.GetSession()->SideReaders;
-    if (!readers.Any()) return std::nullopt;
-    if (!parsed_->IsQuery() || !parsed_->CallsOnlyKnownFunctions) readers.LeaveTables();
-    return std::optional<PgSideReaders::Watch>(std::in_place, readers, connection_.GetProtocol().GetProcessID());
+void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
+    rowsAffected_ = rowsAffected;
+    lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
+}
+
+// What the server is sent
+
+namespace {
+
+// A batch that fails costs an open transaction. One with more values than a statement takes is spared that.
+class BatchSavepoint {
+public:
+    BatchSavepoint(TPgSQLTransaction& transaction, bool isWanted) : transaction_(transaction), isSet_(isWanted) {
+        if (isSet_) transaction_.Savepoint(Name);
+    }
+    ~BatchSavepoint() {
+        try {
+            if (isSet_) transaction_.RollbackToSavepoint(Name);
+        } catch (const std::exception&) {
+            // The session is lost, and the transaction with it.
+        }
+    }
+    void Release() {
+        if (std::exchange(isSet_, false)) transaction_.ReleaseSavepoint(Name);
+    }
+
+private:
+    static constexpr std::string_view Name = "savepoint_bu";
+
+    TPgSQLTransaction& transaction_;
+    bool isSet_;
+};
+
+}  // namespace
+
+// The simple protocol takes what the extended one refuses: several statements. For a text without parameters and typed rows it
+// also saves asking what they are.
+bool TPgSQLCommand::UsesSimpleProtocol() const {
+    if (!parsed_->Bound.empty()) return false;
+    const auto type = parsed_->Type;
+    return parsed_->HasSeveralStatements || parsed_->HasDollarQuotes || type == qtUnknown || type == qtExecuteBlock;
 }
 
 // Large objects go first, and values that stand for them take their places.
@@ -303,13 +352,24 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     savepoint.Release();
 }
 
-// The server does not report what such a statement has set.
-void TPgSQLCommand::NoteSettings() {
-    const auto session = connection_.GetSession();  // a handler may have closed it
-    auto& protocol = session->Protocol;
-    if (!parsed_->CallsOnlyKnownFunctions) session->Floats.MayBeOthers();
-    if (parsed_->MaySetConfig) protocol.MeaningChanged();
-    if (auto* lent = protocol.GetLent(); lent && lent->HasSearchPath() && parsed_->SetsSearchPath) lent->LeaveSearchPath();
+void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
+    connection_.NoteText(sql);
+    PgRequest request(connection_.GetProtocol(), result);
+    connection_.GetInternalTransaction().AddBegin(request);
+    request.Query(sql);
+    request.KeepsMeaning = parsed_->SetsNoMeaning;
+    request.Run();
+    result.Finish();
+}
+
+std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
+    std::vector<std::uint32_t> types;
+    if (!DescribeParamTypes) return types;
+    for (const int index : parsed_->Bound) {
+        if (index >= Params.Count()) throw Exception("Invalid parameters specified");
+        types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
+    }
+    return types;
 }
 
 // For each parameter the type of its first marker.
@@ -326,84 +386,58 @@ std::vector<std::uint32_t> TPgSQLCommand::GetBlobTypes(BlobKind kind) const {
     return types;
 }
 
-void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
-    rowsAffected_ = rowsAffected;
-    lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
-}
-
-void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
-    connection_.NoteText(sql);
-    PgRequest request(connection_.GetProtocol(), result);
-    connection_.GetInternalTransaction().AddBegin(request);
-    request.Query(sql);
-    connection_.GetProtocol().IsNextHarmless = parsed_->SetsNoMeaning;
-    request.Run();
-    result.Finish();
-}
-
-void TPgSQLCommand::TellExecuted(FunctionRef<void()> run) {
-    if (!OnExecuted) return run();
-    try {
-        run();
-    } catch (...) {
-        OnExecuted(false);
-        throw;
+// For markers in dollar blocks, where the server sees no parameters.
+std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int item) const {
+    const auto& sql = parsed_->Text;
+    std::string text;
+    std::size_t copied = 0;
+    for (const auto& marker : parsed_->Markers) {
+        if (!marker.InDollarBlock) continue;
+        if (marker.Param >= params.Count()) throw Exception("Invalid parameters specified");
+        text.append(sql, copied, marker.Start - copied);
+        const auto& param = params[marker.Param];
+        const std::uint32_t type = FamilyOf(param.DataType) == PgFamily::Bytes ? oidBytea
+                                   : param.DataType == dtBoolean               ? oidBool
+                                                                               : PgTypeOid{};
+        const auto& value = param.GetItemValue(item);
+        if (SpellsMoney(value, type) && !connection_.IsMoneyFormKnown()) connection_.ReadMoneyForm();
+        text += ValueToLiteral(value, true, type, connection_.GetCodecSettings());
+        copied = marker.End;
     }
-    OnExecuted(true);
+    return text.append(sql, copied);
 }
 
-void TPgSQLCommand::Execute() {
-    TellExecuted([this] { ExecuteAlone({}, false); });
-}
-
-void TPgSQLCommand::Execute(RowReader& reader, int items) {
-    TellExecuted([&] {
-        if (items != 1 && CanBatch()) {
-            CheckBatch(items);
-            return ExecuteItems(reader, {.Items = items}, true);
-        }
-        const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
-        if (items == 1) return ExecuteItems(reader, {}, false);
-        FindParams();
-        const Running running(*this);
-        std::int64_t rowsAffected = 0;
-        for (int item = 0; item < items; ++item) {
-            if (connection_.GetSession()->Protocol.IsCancelled()) throw EPgError(CancelledError());
-            ExecuteItems(reader, {.Item = item}, true);
-            rowsAffected += rowsAffected_;
-        }
-        rowsAffected_ = rowsAffected;
-    });
-}
-
-void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
-    TellExecuted([=, this] {
-        CheckBatch(iterations + offset);
-        ExecuteAlone({.Item = offset, .Items = iterations}, true);
-    });
-}
-
-int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
-    const int markers = std::clamp(static_cast<int>(parsed_->Markers.size()), 1, MaxParameters);
-    const int limit = MaxParameters / markers;
-    if (iterations <= limit) return iterations;
-    int part = 1, rest = iterations;
-    for (const int prime : {7, 5, 3, 2}) {
-        for (; rest % prime == 0 && part * prime < limit; rest /= prime) part *= prime;
-        if (part * prime == limit) return limit;
-    }
-    return part >= 2 && part >= limit / 5 ? part : limit;  // much smaller ones cost more than an odd rest
-}
+// While it runs
 
 void TPgSQLCommand::BreakExec() {
     const std::lock_guard guard(breakMutex_);
     if (runs_ > 0) connection_.CancelQuery();
 }
 
-void TPgSQLCommand::CheckBatch(int items) {
-    FindParams();
-    if (!CanBatch()) throw Exception("The SQL statement is not allowable for a bulk operation");
-    for (const int param : parsed_->Bound) {
-        if (param < Params.Count() && Params[param].GetArraySize() < items) throw Exception("Invalid batch parameters count");
+TPgSQLCommand::Running::Running(TPgSQLCommand& command) : command_(command), session_(command.connection_.GetSession()) {
+    ++command_.textUses_;
+    auto& protocol = session_->Protocol;
+    if (!protocol.Watch) protocol.Watch = &watch_.emplace(protocol.GetCancelTarget());
+}
+
+TPgSQLCommand::Running::~Running() {
+    if (watch_) session_->Protocol.Watch = nullptr;
+    --command_.textUses_;
+}
+
+TPgSQLCommand::TimedRun::TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session)
+    : command_(command),
+      session_(session ? std::move(session) : command.connection_.GetSession()),
+      deadline_(AfterSeconds(command.CommandTimeout)),
+      limit_(deadline_) {}
+
+TPgSQLCommand::TimedRun::~TimedRun() {
+    limit_.reset();
+    if (std::uncaught_exceptions() <= before_ || !session_->Protocol.IsBroken() || deadline_.Left() != 0) return;
+    const Farewell farewell;
+    try {
+        command_.connection_.CancelQuery();
+    } catch (const std::exception&) {
+        // It cannot be reached.
     }
 }

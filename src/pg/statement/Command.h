@@ -13,27 +13,25 @@
 #include "access/Command.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/CancelRequest.h"
-#include "pg/session/SideReaders.h"
-#include "pg/statement/StatementRun.h"
+#include "pg/protocol/Request.h"
 #include "runtime/FunctionRef.h"
+#include "runtime/TimeLimit.h"
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
 
-class TPgSQLCommand;
+class CommandResult;
 class RowReader;
-struct Item;
-class TFieldDesc;
 class TPgSQLConnection;
 enum class BlobKind : std::uint8_t;
 struct PgArgument;
-struct PgSession;
 struct PgRoutine;
 struct PgRoutineCall;
+struct PgSession;
+struct RunOptions;
 
 // See TVkCommandSettings.
 struct TPgSQLCommandSettings {
-    // Output parameters get what the statement returns: a batch one value for each run, a single run one for each row. Without a
-    // row they are null. Who reads the rows anyway may turn it off.
+    // Output parameters get what the statement returns (OutputParams.h). Who reads the rows anyway may turn it off.
     bool SetsOutputs = true;
 
     // Tells the server the types of the parameters, by their DataType, instead of leaving them to the text.
@@ -43,17 +41,23 @@ struct TPgSQLCommandSettings {
     PgFieldOptions ParamOptions;
 };
 
-// An SQL statement of a PostgreSQL connection, which must outlive it.
+// An SQL statement of a PostgreSQL connection, which must outlive it. Its parameters are in Params (access/Command.h).
 //
-// How it gets to the server, StatementRun tells.
+//     TPgSQLCommand command(connection);
+//     command.SetSQL("DELETE FROM t WHERE id = :id");
+//     command.Params[0].SetValue(std::int64_t{5});
+//     command.Execute();
 class TPgSQLCommand final : public TVkCommand, public TPgSQLCommandSettings {
 public:
     explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
+    TPgSQLConnection& GetConnection() const { return connection_; }
 
     void TakeSettings(const TPgSQLCommand& other) {
         static_cast<TVkCommandSettings&>(*this) = other;
         static_cast<TPgSQLCommandSettings&>(*this) = other;
     }
+
+    // Text
 
     TParsingOption MergeParamsByName{*this, true};  // markers of one name share a parameter
 
@@ -72,6 +76,8 @@ public:
     void Unprepare() override;
     const TPgSQLItemDescs& GetColumns() const { return columns_; }  // after Prepare; empty for a statement without rows
 
+    // Running. StatementRun.h tells how the text and its values get to the server.
+
     void Execute() override;
     // The same for somebody who reads the rows. The statement runs once for each item of the parameter arrays: data manipulation
     // as one batch, all or nothing, other statements one after the other, and the last one's rows stay.
@@ -79,6 +85,9 @@ public:
     void ExecuteBatch(int iterations, int offset = 0) override;
     int GetBatchIterationsLimit(int iterations) const override;  // if possible, equal parts of a longer batch
     void BreakExec() override;                                   // from any thread; does nothing unless this command runs
+    std::int64_t GetLastOID() const { return lastOid_; }
+
+    // Calls of functions and procedures (CommandProc.cpp)
 
     // Makes this command a call of the routine, and returns its text. "name:2" is the second routine of that name.
     std::string CreateProcCall(std::string_view name, bool describe = true) override;
@@ -89,6 +98,8 @@ public:
     // Whether the last call has failed because its routine was no longer the one that was known. Nothing has run then, and the
     // call is to be created once more.
     bool ForgetOutdatedCall(const EPgError& failure);
+
+    // The cursors that a call opens, for programs in C++ (CommandCursors.cpp)
 
     // The next run reads the rows of a cursor that a function has left open, by the name it returned.
     void SetCursor(std::string_view name);
@@ -101,104 +112,102 @@ public:
     //         others.Open(); ... }
     const TParamDesc* NextRefCursorParam();
 
-    std::int64_t GetLastOID() const { return lastOid_; }
-    TPgSQLConnection& GetConnection() const { return connection_; }
+    // For record sets, which run the statement in other ways than Execute, too: as a cursor, in blocks, on another session
+
+    void FindParams();                                           // those that the program has made after the text
+    bool UsesSimpleProtocol() const;                             // and so returns all rows at once
+    StatementDescription Describe() const;                       // by the server; nothing runs
+    void Run(CommandResult& result, const RunOptions& options);  // without OnExecuted and output parameters
+    void TellExecuted(FunctionRef<void()> run);                  // calls `run`, then OnExecuted
+
+    // Objects for as long as the statement runs, each with what the one above it does.
+    class Breakable;  // BreakExec has something to end
+    class Running;    // the text and the parameters stay as they are
+    class TimedRun;   // CommandTimeout counts
 
 private:
-    friend class TPgSQLRecordSet;
-
-    // BreakExec ends what runs while this object lives, also when another command runs in the place of this one. It waits for the
-    // end of a BreakExec, which would hit the next command instead.
-    class Breakable {
-    public:
-        explicit Breakable(TPgSQLCommand& command) : command_(command) { Add(1); }
-        ~Breakable() { Add(-1); }
-        Breakable(const Breakable&) = delete;
-        Breakable& operator=(const Breakable&) = delete;
-
-    private:
-        void Add(int runs) {
-            const std::lock_guard guard(command_.breakMutex_);
-            command_.runs_ += runs;
-        }
-        TPgSQLCommand& command_;
-    };
-
-    // The command runs as long as this object lives.
-    class Running {
-    public:
-        explicit Running(TPgSQLCommand& command);
-        ~Running();
-        Running(const Running&) = delete;
-        Running& operator=(const Running&) = delete;
-
-    private:
-        TPgSQLCommand& command_;
-        const Breakable breakable_{command_};
-        const std::shared_ptr<PgSession> session_;
-        std::optional<CancelWatch> watch_;  // of the outermost one
-    };
     bool IsRunning() const { return textUses_ > 0; }  // then its text and parameters are in use
 
-    // The same for the time that the program gives it. When that is over, waiting fails and costs the session. The server does
-    // not know that nobody waits any more: it is told, or it would go on, and store what the program takes for failed.
-    class TimedRun {
-    public:
-        // session: whose answers are awaited, when it is not that of the connection.
-        explicit TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session = nullptr);
-        ~TimedRun();
-        TimedRun(const TimedRun&) = delete;
-        TimedRun& operator=(const TimedRun&) = delete;
+    void BindInOrder();
+    void CheckText() const;
 
-    private:
-        TPgSQLCommand& command_;
-        const Running running_{command_};
-        const std::shared_ptr<PgSession> session_;
-        const Deadline deadline_;
-        std::optional<TimeLimit> limit_;
-        const int before_ = std::uncaught_exceptions();
-    };
-
-    StatementDescription Describe() const;
-    std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
-    void Run(CommandResult& result, const RunOptions& options);
-    void AskServer(CommandResult& result, const RunOptions& options);
-    std::optional<PgSideReaders::Watch> KeepTablesFree() const;
+    // Execute calls RunItems, that calls Run, and so on: RunInTransaction, then Send. isBatch: output parameters get one value
+    // for each item, not for each row.
+    void RunItems(const RunOptions& options, bool isBatch);  // for nobody who reads the rows
+    void RunItems(RowReader& reader, RunOptions options, bool isBatch);
+    void RunInTransaction(CommandResult& result, const RunOptions& options);
     void Send(CommandResult& result, RunOptions options);
-    void NoteSettings();
     void SendText(const std::string& sql, CommandResult& result);
-    std::vector<std::uint32_t> GetDeclaredTypes() const;
-    void TellExecuted(FunctionRef<void()> run);
-    void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items);
+    std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
+    std::vector<std::uint32_t> GetDeclaredTypes() const;
+    std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
+    void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
-    const TParamDesc* NextRefCursorParam(bool mustBeOpen);
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     void SetCallOfParams(const PgRoutine& routine, std::string_view name);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
-    bool HasOutputs() const;
-    void ExecuteAlone(const RunOptions& options, bool isBatch);
-    void ExecuteItems(RowReader& reader, RunOptions options, bool isBatch);
-    void CheckOutput(const TParamDesc& param, const TFieldDesc& field) const;
-    void SetOutputs(const RowReader& reader, const RunOptions& options, bool isBatch);
-    void AddOutputs(const RowReader& reader, std::size_t firstRow);  // of rows that have come later
-    void ReadOutputs(const RowReader& reader, const std::vector<const Item*>& items, std::size_t place, bool keepsOthers);
-
-    void FindParams();
-    void BindInOrder();
-    void CheckText() const;
-    bool UsesSimpleProtocol() const;
-    std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
+    const TParamDesc* NextRefCursorParam(bool mustBeOpen);
 
     TPgSQLConnection& connection_;
     std::shared_ptr<const ParsedSql> parsed_ = std::make_shared<ParsedSql>();
-    bool isCallKnown_ = false;  // the catalog was not asked for the last call
     TPgSQLItemDescs columns_;
     std::int64_t lastOid_ = 0;
-    int nextCursor_ = 0;  // the parameter behind the one that was found last
     std::mutex breakMutex_;
     int runs_ = 0;                   // one may run inside the other
     std::atomic<int> textUses_ = 0;  // by runs of its own
+    bool isCallKnown_ = false;       // the catalog was not asked for the last call
+    int nextCursor_ = 0;             // the parameter behind the one that was found last
+};
+
+// Also for another command, which runs in the place of this one. Waits for the end of a BreakExec, which would hit the next
+// command instead.
+class TPgSQLCommand::Breakable {
+public:
+    explicit Breakable(TPgSQLCommand& command) : command_(command) { Add(1); }
+    ~Breakable() { Add(-1); }
+    Breakable(const Breakable&) = delete;
+    Breakable& operator=(const Breakable&) = delete;
+
+private:
+    void Add(int runs) {
+        const std::lock_guard guard(command_.breakMutex_);
+        command_.runs_ += runs;
+    }
+    TPgSQLCommand& command_;
+};
+
+class TPgSQLCommand::Running {
+public:
+    explicit Running(TPgSQLCommand& command);
+    ~Running();
+    Running(const Running&) = delete;
+    Running& operator=(const Running&) = delete;
+
+private:
+    TPgSQLCommand& command_;
+    const Breakable breakable_{command_};
+    const std::shared_ptr<PgSession> session_;
+    std::optional<CancelWatch> watch_;  // of the outermost one
+};
+
+// When the time is over, waiting fails and costs the session. The server does not know that nobody waits any more: it is told, or
+// it would go on, and store what the program takes for failed.
+class TPgSQLCommand::TimedRun {
+public:
+    // session: whose answers are awaited, when it is not that of the connection.
+    explicit TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session = nullptr);
+    ~TimedRun();
+    TimedRun(const TimedRun&) = delete;
+    TimedRun& operator=(const TimedRun&) = delete;
+
+private:
+    TPgSQLCommand& command_;
+    const Running running_{command_};
+    const std::shared_ptr<PgSession> session_;
+    const Deadline deadline_;
+    std::optional<TimeLimit> limit_;
+    const int before_ = std::uncaught_exceptions();
 };

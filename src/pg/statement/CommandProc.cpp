@@ -1,14 +1,8 @@
 #include <algorithm>
 
-#include "data/CellValue.h"
-#include "data/convert/ConvertCopy.h"
 #include "pg/catalog/RoutineCall.h"
-#include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/Command.h"
-#include "pg/statement/RowReader.h"
-#include "pg/values/Numeric.h"
-#include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
@@ -169,10 +163,11 @@ void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view n
 
 std::string TPgSQLCommand::CreateProcCall(std::string_view name, bool describe) {
     connection_.TellErrors([&] {
-        const auto lock = connection_.GetProtocol().Lock();
+        auto& protocol = connection_.GetProtocol();
+        const auto lock = protocol.Lock();
         const auto [routineName, number] = SplitNumber(name);
-        const auto routines = FindRoutines(connection_, routineName);
-        const auto& routine = GetRoutine(connection_, routineName, routines, std::max(number, 1));
+        const auto routines = FindRoutines(protocol, routineName);
+        const auto& routine = GetRoutine(protocol, routineName, routines, std::max(number, 1));
         describe ? void(SetCall(DescribeCall(routine), routineName, false)) : SetCallOfParams(routine, routineName);
     });
     return userSQL_;
@@ -189,7 +184,7 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     auto& known = connection_.GetKnownRoutines();
     const auto changes = protocol.CountChanges();
     PgRoutineCall call;
-    if (const auto* routines = number == 0 ? known.Find(connection_, routineName) : nullptr) {
+    if (const auto* routines = number == 0 ? known.Find(protocol, routineName) : nullptr) {
         try {
             call = ChooseRoutine(*routines, arguments);
             if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
@@ -201,8 +196,8 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     std::vector<PgRoutine> routines;
     bool isFoundByName = isCallKnown_;
     if (!isCallKnown_) {
-        routines = FindRoutines(connection_, routineName);
-        const auto& first = GetRoutine(connection_, routineName, routines, std::max(number, 1));
+        routines = FindRoutines(protocol, routineName);
+        const auto& first = GetRoutine(protocol, routineName, routines, std::max(number, 1));
         call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(routines), arguments);
         // Among several schemas the server might find another one by the name alone.
         isFoundByName =
@@ -224,148 +219,4 @@ bool TPgSQLCommand::ForgetOutdatedCall(const EPgError& failure) {
     const auto lock = protocol.Lock();
     connection_.GetKnownRoutines() = {};
     return !protocol.IsBroken() && protocol.TransactionStatus() != 'E';
-}
-
-// Values that come back
-
-bool TPgSQLCommand::HasOutputs() const {
-    return SetsOutputs && std::ranges::any_of(Params, [](const auto& param) { return param->IsOutput(); });
-}
-
-void TPgSQLCommand::ExecuteAlone(const RunOptions& options, bool isBatch) {
-    if (!HasOutputs()) {
-        CommandResult result;
-        return Run(result, options);
-    }
-    auto rows = std::make_shared<RecordStorage>();
-    RowReader reader(connection_, {}, rows);
-    ExecuteItems(reader, options, isBatch);
-}
-
-void TPgSQLCommand::ExecuteItems(RowReader& reader, RunOptions options, bool isBatch) {
-    options.AllAsText = reader.GetOptions().AllFieldsAsText;
-    reader.WantsCounts = isBatch && HasOutputs();
-    Run(reader, options);
-    if (HasOutputs()) SetOutputs(reader, options, isBatch);
-}
-
-namespace {
-
-// The first row of each run, or nullptr. Lists of rows return them one for one.
-std::vector<const Item*> GetFirstRows(const RecordStorage& rows, const std::vector<std::int64_t>& counts, int runs) {
-    std::vector<const Item*> first;
-    std::size_t next = 0;
-    const bool areLists = std::ssize(counts) != runs;
-    for (int run = 0; run < runs; ++run) {
-        const auto count = areLists ? 1 : static_cast<std::size_t>(counts[static_cast<std::size_t>(run)]);
-        first.push_back(count > 0 && next < rows.Items.size() ? rows.Items[next] : nullptr);
-        next += count;
-    }
-    return first;
-}
-
-// Whether a parameter of the type has room for digits that a float has not.
-bool HoldsAllDigits(TDataType type) {
-    const auto family = FamilyOf(type);
-    return family == PgFamily::Integer || family == PgFamily::Decimal || IsTextType(type);
-}
-
-// In such a parameter. A number that is no integer, or has too many digits, comes as the nearest kind that there is.
-Variant AsOutput(const TPgNumeric& number, TDataType type) {
-    if (IsTextType(type)) return number.GetServerText();
-    const auto whole = TryParseDecimal<std::int64_t>(number.GetAsString());
-    if (whole && FamilyOf(type) == PgFamily::Integer) return *whole;
-    if (const auto decimal = number.FindExactBCD()) return *decimal;
-    return number.GetAsFloat();
-}
-
-// Bytes, texts and exact numbers in the form that the parameter's type names.
-Variant AsOutput(Variant value, TDataType type) {
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    const auto number = object && HoldsAllDigits(type) ? object->As<TPgNumeric>() : nullptr;
-    if (number) value = AsOutput(*number, type);
-    const auto* bytes = value.Get<Bytes>();
-    if (!bytes && !value.IsText()) return value;
-    const bool isWide = IsWideText(type) || type == dtFixedWideChar;
-    if (IsBytesType(type)) return bytes ? std::move(value) : Variant(ToBytes(AsBytes(value.ToText())));
-    if (!isWide && !IsStringType(type) && !IsMemoType(type)) return value;
-    const std::string text = bytes ? std::string(AsText(*bytes)) : value.ToText();
-    return isWide ? Variant(DecodeUtf8(text)) : Variant(text);
-}
-
-}  // namespace
-
-// The type counts as it is stored by default, whatever a record set's options make of it.
-void TPgSQLCommand::CheckOutput(const TParamDesc& param, const TFieldDesc& field) const {
-    const auto& column = static_cast<const TPgSQLFieldDesc&>(field);
-    const auto type = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).DataType;
-    if (IsCompatibleDataType(param.DataType, type)) return;
-    throw Exception("DataType of " + param.Name + " output parameter does not correspond to the type returned by query");
-}
-
-void TPgSQLCommand::SetOutputs(const RowReader& reader, const RunOptions& options, bool isBatch) {
-    if (options.Items <= 0) return;
-    const auto& rows = reader.GetRecords();
-    std::vector<const Item*> items(rows.Items.begin(), rows.Items.end());
-    if (isBatch) items = GetFirstRows(rows, reader.Counts, options.Items);
-    if (items.empty()) items.push_back(nullptr);
-    ReadOutputs(reader, items, isBatch ? static_cast<std::size_t>(options.Item) : 0, isBatch);
-}
-
-void TPgSQLCommand::AddOutputs(const RowReader& reader, std::size_t firstRow) {
-    const auto& items = reader.GetRecords().Items;
-    const auto isOutput = [](const auto& param) { return param->IsOutput(); };
-    const auto first = std::ranges::find_if(Params, isOutput);
-    if (!HasOutputs() || firstRow >= items.size()) return;
-    ReadOutputs(reader, {items.begin() + static_cast<std::ptrdiff_t>(firstRow), items.end()}, (*first)->GetValues().size(), true);
-}
-
-// The values get places from `place` on. Those of other runs and rows stay, or go.
-void TPgSQLCommand::ReadOutputs(const RowReader& reader, const std::vector<const Item*>& items, std::size_t place,
-                                bool keepsOthers) {
-    const auto& rows = reader.GetRecords();
-    std::vector<std::string> names;
-    for (const auto& param : Params) {
-        if (param->IsOutput()) names.push_back(parsed_->IsCall ? param->Name : std::string());
-    }
-    const auto columns = FindOutputs(names, rows.Fields);
-    auto column = columns.begin();
-    for (const auto& param : Params) {
-        if (!param->IsOutput()) continue;
-        const auto* field = *column++;
-        if (field && !rows.Items.empty()) CheckOutput(*param, *field);
-        auto values = keepsOthers ? param->GetValues() : std::vector<Variant>();
-        values.resize(std::max(values.size(), place + items.size()));
-        for (std::size_t i = 0; i < items.size(); ++i) {
-            auto value =
-                items[i] && field ? reader.ReadValue(*items[i], *field, HoldsAllDigits(param->DataType)) : Variant::NullValue();
-            if (connection_.Settings.LineBreakConversion) value = ConvertEOL(value);
-            values[place + i] = AsOutput(std::move(value), param->DataType);
-        }
-        param->SetValueArray(std::move(values));
-    }
-}
-
-void TPgSQLCommand::SetCursor(std::string_view name) {
-    ParsedSql sql;
-    sql.Text = "FETCH ALL FROM " + PgSQLInfo.Quote(name);
-    sql.Type = qtCursor;
-    SetSQL(std::make_shared<ParsedSql>(std::move(sql)), std::string(name));
-}
-
-const TParamDesc* TPgSQLCommand::FindRefCursorParam() {
-    nextCursor_ = 0;
-    return NextRefCursorParam(false);
-}
-
-const TParamDesc* TPgSQLCommand::NextRefCursorParam() { return NextRefCursorParam(true); }
-
-const TParamDesc* TPgSQLCommand::NextRefCursorParam(bool mustBeOpen) {
-    while (nextCursor_ < Params.Count()) {
-        const auto& param = Params[nextCursor_++];
-        if (!param.IsOutput() || param.DataType != dtCursor) continue;
-        const auto& name = param.GetItemValue();
-        if (!mustBeOpen || !(name.IsNull() || name.ToText().empty())) return &param;
-    }
-    return nullptr;
 }

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
 

@@ -4,8 +4,8 @@
 #include <cstdlib>
 
 #include "pg/catalog/RoutineCall.h"
-#include "pg/protocol/PgError.h"
 #include "pg/statement/MisplacedMarker.h"
+#include "pg/values/PgError.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -26,11 +26,6 @@ bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::
         }
     }
     return false;
-}
-
-EPgError Reword(const EPgError& error, const std::string& message) {
-    return {error.Severity, error.ErrorCode,     message,        error.DetailMsg, error.Hint, error.CallStack,
-            error.FileName, error.ProcedureName, error.Position, error.LineNumber};
 }
 
 }  // namespace
@@ -64,8 +59,11 @@ std::size_t FindUntyped(const EPgError& error) {
 void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const TParamDescs& params, int item) {
     try {
         std::rethrow_exception(failure);
-    } catch (const EPgError& error) {
-        if (const auto explained = ExplainMisplacedMarker(error, sql)) throw Reword(error, *explained);
+    } catch (EPgError& error) {
+        if (const auto explained = ExplainMisplacedMarker(error, sql)) {
+            error.SetMessage(*explained);
+            throw;
+        }
         const std::string_view code = error.ErrorCode;
         std::string message = error.what();
         const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
@@ -74,7 +72,8 @@ void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const
         const bool isAboutGroups = code == "42803" || code == "42P10";
         if (isAboutGroups && ComesAgain(sql, params, item, before)) {
             message += ". Each ? is a value of its own. Where an expression comes again, write one :name in its places";
-            throw Reword(error, message);
+            error.SetMessage(message);
+            throw;
         }
         const bool isUnclear = code == "42P18" || code == "42P08";
         // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
@@ -98,6 +97,7 @@ void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const
         const std::string type = GetTypeNameFor(params[param].GetItemValue(item));
         // What the server has refused already is no advice: a text, and a float, which has been tried as a numeric, too.
         message += marker + "::" + (isMisfit && type == "text" && has(" text") ? "date" : type == "float" ? "int" : type);
-        throw Reword(error, message);
+        error.SetMessage(message);
+        throw;
     }
 }

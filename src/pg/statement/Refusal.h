@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "access/Params.h"
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 #include "sql/ParsedSql.h"
 
 // Why the server refuses a statement before anything of it has run.

@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "pg/protocol/PgError.h"
 #include "pg/protocol/Request.h"
 #include "pg/session/KnownStatements.h"
+#include "pg/values/PgError.h"
 
 class CommandResult;
 class StatementTypes;

@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "pg/protocol/PgError.h"
 #include "pg/session/KnownStatements.h"
+#include "pg/values/PgError.h"
 #include "sql/ParsedSql.h"
 
 class StatementTypes;

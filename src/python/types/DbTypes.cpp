@@ -48,7 +48,7 @@ int Contains(PyObject* self, PyObject* value) {
             case TPythonType::ptUnicode:
                 return Check(PySequence_Contains(Check(PyDict_Values(values)).Get(), value));
             default:
-                throw DbApiError("NotSupportedError", "incorrect argument type");
+                throw DbApiError(NotSupportedError, "incorrect argument type");
         }
     });
 }
@@ -170,7 +170,7 @@ PyRef NewDbType(const char* name, std::span<const int> codes, std::span<const in
     Of(dbType.Get()).AlsoEqual = alsoEqual;
     for (const int code : codes) {
         const TDBTypeInfo* type = PgDBTypeInfos.FindTypeInfo(code);
-        if (!type) throw DbApiError("ImportError", "cannot find type info for " + std::to_string(code));
+        if (!type) throw DbApiError(ImportError, "cannot find type info for " + std::to_string(code));
         const PyRef number = Check(PyLong_FromLong(code)), typeName = NewText(type->Name);
         Check(PyDict_SetItem(Of(dbType.Get()).Values, number.Get(), typeName.Get()));
     }

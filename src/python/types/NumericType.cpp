@@ -115,7 +115,7 @@ void InitFromValue(NumericObject& numeric, PyObject* value) {
 }
 
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
-    return Guard("ProgrammingError", [&] {
+    return Guard(ProgrammingError, [&] {
         switch (CountArguments(args, keywords)) {
             case 1: {
                 static const char* names[] = {"value", nullptr};
@@ -153,7 +153,7 @@ PyObject* Repr(PyObject* self) {
 }
 
 PyObject* Str(PyObject* self) {
-    return Guard("ProgrammingError", [&] { return NewText(GetNumeric(self)->GetAsString()); });
+    return Guard(ProgrammingError, [&] { return NewText(GetNumeric(self)->GetAsString()); });
 }
 
 PyRef ToDecimal(PyObject* self) {
@@ -227,12 +227,12 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
 }
 
 int IsTrue(PyObject* self) {
-    return Guard("ProgrammingError", [&] { return Compare(*GetNumeric(self), TPgNumeric("0")) != 0 ? 1 : 0; });
+    return Guard(ProgrammingError, [&] { return Compare(*GetNumeric(self), TPgNumeric("0")) != 0 ? 1 : 0; });
 }
 
 // Equal numbers of all types have one hash, and a Decimal knows it. But its NaN, unlike ours, does not equal itself.
 Py_hash_t Hash(PyObject* self) {
-    return Guard("ProgrammingError", [&] { return Of(self).Sign == TPgNumeric::NaN ? 0 : PyObject_Hash(ToDecimal(self).Get()); });
+    return Guard(ProgrammingError, [&] { return Of(self).Sign == TPgNumeric::NaN ? 0 : PyObject_Hash(ToDecimal(self).Get()); });
 }
 
 PyMemberDef members[] = {{"weight", T_INT, offsetof(NumericObject, Weight), 0,

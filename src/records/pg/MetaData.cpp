@@ -301,8 +301,10 @@ TMemData& TPgSQLMetaData::GetProcedureParameters(const NameValues& restrictions)
     if (const auto schema = GetValue(restrictions, "PROCEDURE_SCHEMA"); !schema.empty()) name = std::string(schema) + "." + name;
     const auto overload = GetValue(restrictions, "PROCEDURE_OVERLOAD");
     const int number = overload.empty() ? 1 : std::max(ParseInt32(overload), 1);
-    const auto routines = connection_.TellErrors([&] { return FindRoutines(connection_, name); });
-    const auto& routine = GetRoutine(connection_, name, routines, number);
+    const auto routine = connection_.TellErrors([&] {
+        auto& protocol = connection_.GetProtocol();
+        return GetRoutine(protocol, name, FindRoutines(protocol, name), number);
+    });
 
     auto& table = NewTable();
     for (const auto* field : {"PROCEDURE_CATALOG", "PROCEDURE_SCHEMA", "PROCEDURE_NAME", "PARAMETER_NAME"}) {

@@ -8,6 +8,8 @@
 #include "net/Socket.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/LargeObject.h"
+#include "pg/statement/OutputParams.h"
+#include "pg/statement/StatementRun.h"
 #include "records/FieldEncryption.h"
 #include "records/pg/ColumnInfo.h"
 #include "records/pg/SideReading.h"
@@ -203,7 +205,7 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
         if (inBlocks && hasTransaction) options.RowLimit = FetchRows;
         command_.Run(*reader, options);
     }
-    if (command_.HasOutputs()) command_.SetOutputs(*reader, options, false);
+    OutputParams(command_).Set(*reader, options, false);
     returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
     if (!reader->IsSuspended) {
@@ -439,7 +441,7 @@ bool TPgSQLRecordSet::Fetch() {
             ClosePortal();
         }
         CountReturned(storage_->Items.size() - before);
-        command_.AddOutputs(*reader, before);
+        OutputParams(command_).Add(*reader, before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
         if (FetchLargeObjects) ReadLargeObjects(before);
     } catch (...) {

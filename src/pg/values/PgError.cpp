@@ -1,4 +1,4 @@
-#include "pg/protocol/PgError.h"
+#include "pg/values/PgError.h"
 
 #include <array>
 #include <utility>
@@ -39,5 +39,7 @@ EPgError::EPgError(TPgSeverity severity, std::string errorCode, const std::strin
       ProcedureName(std::move(procedureName)),
       Position(position),
       LineNumber(lineNumber) {}
+
+void EPgError::SetMessage(const std::string& message) { static_cast<EVkError&>(*this) = EVkError(EVkError::ErrorCode, message); }
 
 void RaiseUnexpectedResponse() { throw EUnexpectedResponse(); }

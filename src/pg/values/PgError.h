@@ -24,6 +24,8 @@ public:
              std::string hint = {}, std::string callStack = {}, std::string fileName = {}, std::string procedureName = {},
              std::int32_t position = 0, std::int32_t lineNumber = 0);
 
+    void SetMessage(const std::string& message);  // the other fields stay
+
     bool IsFatal() const { return Severity == TPgSeverity::sFatal || Severity == TPgSeverity::sPanic; }
 
     TPgSeverity Severity;
