@@ -65,7 +65,13 @@ std::vector<Piece> SplitPieces(std::string_view text) {
     return pieces;
 }
 
-[[noreturn]] void RaiseNoPair() { throw EConnectionStringError("A piece of the connection string is no pair of name and value"); }
+// Other drivers take an address, "host=here dbname=shop", or dbname as an argument.
+[[noreturn]] void RaiseMiswritten(const std::string& mistake) {
+    throw EConnectionStringError(mistake +
+                                 ". A connection is written like Server=localhost;Port=5432;Database=shop;User=me;Password=...");
+}
+
+[[noreturn]] void RaiseNoPair() { RaiseMiswritten("A piece of the connection string is no pair of name and value"); }
 
 const TConnectionStringParam* FindParam(TConnectionStringBuilder::Table table, std::string_view name) {
     const auto found = std::find_if(table.begin(), table.end(), [&](const auto& param) { return param.MatchesName(name); });
@@ -131,9 +137,16 @@ TConnectionStringBuilder::TConnectionStringBuilder(std::initializer_list<Table> 
 
 SecretText TConnectionStringBuilder::Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const {
     ConnectionPairs pairs;
+    const auto isWritten = [&](std::string_view name) {
+        return std::ranges::any_of(pairs, [&](const auto& pair) { return pair.first == name; });
+    };
     for (const Table table : tables_) {
         for (const auto& param : table) {
             if (param.IsEqual(settings, defaults)) continue;
+            if (!param.Switches.empty() && std::ranges::none_of(param.Switches, isWritten)) {
+                const auto& decides = *ParamByName(param.Switches.front());
+                if (decides.IsEqual(settings, defaults)) pairs.emplace_back(decides.Name, decides.Get(decides, settings));
+            }
             auto value = param.Get(param, settings);
             const bool isImplicit = !param.ImplicitDefault.empty() && std::string_view(value) == param.ImplicitDefault;
             if (!isImplicit) pairs.emplace_back(param.Name, std::move(value));
@@ -145,6 +158,7 @@ SecretText TConnectionStringBuilder::Write(const ConnectionSettings& settings, c
 void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_view text,
                                      const ConnectionPairs& arguments) const {
     std::vector<std::string_view> names;
+    std::vector<const TConnectionStringParam*> given;  // those with a value
     const TConnectionStringParam* last = nullptr;
     const auto apply = [&](const Piece& piece) {
         const auto* before = std::exchange(last, ParamByName(piece.Name));
@@ -156,12 +170,26 @@ void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_v
         if (std::ranges::any_of(names, [&](auto name) { return EqualsNoCase(name, piece.Name); }))
             throw EConnectionStringError("Connection parameter can't be added twice: " + std::string(piece.Name));
         names.push_back(piece.Name);
+        if (!piece.Value.empty()) given.push_back(last);
         const bool isVerbatim = piece.From == Quoted || (piece.From == Argument && last->Secret);
         if (!isVerbatim) CheckSeparators(piece.Value, piece.From == Argument);
         SetParamText(settings, *last, piece.Value);
     };
     std::ranges::for_each(SplitPieces(text), apply);
     for (const auto& [name, value] : arguments) apply({name, value, Argument});
+    CheckSwitches(settings, given);
+}
+
+void TConnectionStringBuilder::CheckSwitches(const ConnectionSettings& settings,
+                                             std::span<const TConnectionStringParam* const> given) const {
+    for (const auto* param : given) {
+        const auto decides = [&](const auto* other) { return std::ranges::count(param->Switches, other->Name) > 0; };
+        if (param->Switches.empty() || std::ranges::any_of(given, decides)) continue;
+        const auto& missing = *ParamByName(param->Switches.front());
+        const std::string name(missing.Name);
+        throw EConnectionStringError(std::string(param->Name) + " has no effect without " + name + ". Set " + name +
+                                     " as well, to " + std::string(missing.Get(missing, settings)) + " if it is meant to be off");
+    }
 }
 
 // No message repeats what may be the rest of a password, or hold one.
@@ -181,7 +209,7 @@ void TConnectionStringBuilder::RaiseUnknown(std::string_view name, const TConnec
     // A single word would have been found.
     const auto allButLast = SplitText(name.substr(0, name.rfind(' ')), " ");
     if (!std::ranges::all_of(name, isInName) || std::ranges::any_of(allButLast, isSecret)) RaiseNoPair();
-    throw EConnectionStringError("Connection parameter name is unknown: " + ShowSetting(name));
+    RaiseMiswritten("Connection parameter name is unknown: " + ShowSetting(name));
 }
 
 // "host=here, password=..." is one pair, and its value would end up in messages that nobody expects to hold a password. An
@@ -194,9 +222,11 @@ void TConnectionStringBuilder::CheckSeparators(std::string_view value, bool isAr
         for (const auto separators : {blanks, others}) {
             const auto separator = before.find_last_of(separators);
             if (separator == before.npos || (separators == others && (isArgument || isAddress))) continue;
-            const auto* param = ParamByName(Trim(before.substr(separator + 1)));
-            const bool isPair = param && (param->Secret || (value[end] == '=' && !isArgument));
-            if (isPair) throw EConnectionStringError("Connection parameters must be separated by semicolons");
+            const auto name = Trim(before.substr(separator + 1));
+            const auto* param = ParamByName(name);
+            const bool isName = param || EqualsNoCase(name, "dbname");  // as other drivers call it
+            const bool isPair = (param && param->Secret) || (isName && value[end] == '=' && !isArgument);
+            if (isPair) RaiseMiswritten("Connection parameters must be separated by semicolons");
         }
     }
 }

@@ -36,6 +36,9 @@ struct TConnectionStringParam {
     std::string_view MemberPrefix{};              // may be left out
     bool OnlyMembers = false;                     // any other text is refused instead of giving the default
     bool Secret = false;                          // never shown
+    // One of these keys must be there as well, even if it says no: else a session would silently go without the protection that
+    // this one is about. The first of them is named to whoever forgets it.
+    std::span<const std::string_view> Switches{};
 
     bool MatchesName(std::string_view name) const;
     std::optional<int> FindMember(std::string_view text) const;  // raises when only members are allowed
@@ -74,6 +77,7 @@ private:
     void Apply(ConnectionSettings& settings, std::string_view text, const ConnectionPairs& arguments) const;
     void SetParamText(ConnectionSettings& settings, const TConnectionStringParam& param, std::string_view text) const;
     [[noreturn]] void RaiseUnknown(std::string_view name, const TConnectionStringParam* before) const;
+    void CheckSwitches(const ConnectionSettings& settings, std::span<const TConnectionStringParam* const> given) const;
     void CheckSeparators(std::string_view value, bool isArgument) const;
     SecretText Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const;
 

@@ -9,6 +9,7 @@
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <pthread.h>
 #include <sched.h>
 #include <unistd.h>
 
@@ -59,12 +60,43 @@ bool HasSeveralCores() {
     return sched_getaffinity(0, sizeof cores, &cores) != 0 || CPU_COUNT(&cores) > 1;
 }
 
+// A look-up of the C library takes locks that a forked child would inherit, but holds none while it waits for a name server. So
+// a fork waits for the quick ones; those that last go on beside it, and no new one begins.
+class LookUpUnderWay {
+public:
+    LookUpUnderWay() {
+        const std::lock_guard lock(start_);
+        lastStart_ = std::chrono::steady_clock::now();
+        ++count_;
+    }
+    ~LookUpUnderWay() { --count_; }
+    LookUpUnderWay(const LookUpUnderWay&) = delete;
+    LookUpUnderWay& operator=(const LookUpUnderWay&) = delete;
+
+private:
+    static void BeforeFork() {
+        start_.lock();
+        while (count_ > 0 && std::chrono::steady_clock::now() < lastStart_ + 100ms) std::this_thread::sleep_for(100us);
+    }
+    static void InParent() { start_.unlock(); }
+    static void InChild() {
+        count_ = 0;
+        start_.unlock();
+    }
+
+    static constinit inline std::mutex start_;
+    static constinit inline std::chrono::steady_clock::time_point lastStart_;
+    static constinit inline std::atomic<int> count_ = 0;
+    [[maybe_unused]] static inline const int isKnown_ = pthread_atfork(BeforeFork, InParent, InChild);
+};
+
 std::optional<SocketAddress> LookUp(const std::string& host, int family, int& error) {
     addrinfo hints{};
     hints.ai_family = family;
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_protocol = IPPROTO_TCP;
     addrinfo* found = nullptr;
+    const LookUpUnderWay thisOne;
     int result = getaddrinfo(host.c_str(), nullptr, &hints, &found);
     if (result != 0) {
         error = result == EAI_SYSTEM ? errno : 0;
@@ -87,7 +119,7 @@ std::optional<SocketAddress> LookUp(const std::string& host, TIPVersion version,
 
 std::string DescribeSocketError(std::string what, int code) {
     // EAGAIN only gets here when a wait was over.
-    const std::string reason = std::system_category().message(code == EAGAIN ? ETIMEDOUT : code);
+    const std::string reason = SystemErrorText(code == EAGAIN ? ETIMEDOUT : code);
     return what + fmt::sprintf(":\r\n%s.\r\nSocket Error Code: %d($%X)", reason, code, code);
 }
 
@@ -174,14 +206,14 @@ std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion ver
         Event answered;
     };
     auto question = std::make_shared<Question>();
-    const auto ask = [question, host, version] {
+    const auto ask = [question, host, version](const std::stop_token&) {
         question->address = LookUp(host, version, question->error);
         question->answered.Set();
     };
     try {
-        std::thread(ask).detach();
+        StartThread(ask).detach();
     } catch (const std::system_error&) {
-        ask();  // no more threads may be made: then it takes as long as it takes
+        ask({});  // no more threads may be made: then it takes as long as it takes
     }
     if (!question->answered.Wait(-1, stop)) {
         error = stop.stop_requested() ? ECANCELED : EAGAIN;

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <system_error>
 #include <utility>
 
 #include "runtime/SecretText.h"
@@ -54,8 +53,8 @@ bool RenameToNew(const char* from, const char* to) {
 }  // namespace
 
 EFileError::EFileError(const std::string& action, const std::string& fileName, int systemError)
-    : EQsError(TQsErrorCode::seStreamReadError, "Cannot " + action + " the file \"" + ShowSetting(fileName) +
-                                                    "\": " + std::generic_category().message(systemError)),
+    : EQsError(TQsErrorCode::seStreamReadError,
+               "Cannot " + action + " the file \"" + ShowSetting(fileName) + "\": " + SystemErrorText(systemError)),
       SystemError(systemError) {}
 
 void CheckFileName(const std::string& fileName, const std::string& setting) {
@@ -83,27 +82,17 @@ SecretBytes ReadFile(const std::string& fileName) {
     }
 }
 
-NewFile::NewFile(std::string fileName, std::span<const std::byte> data)
-    : fileName_(std::move(fileName)), temporary_(fileName_ + ".XXXXXX") {
-    FileHandle file(::mkostemp(temporary_.data(), O_CLOEXEC));
-    if (file.Get() < 0) throw EFileError("create", fileName_, errno);
+bool WriteFile(const std::string& fileName, std::span<const std::byte> data, bool replace) {
+    std::string temporary = fileName + ".XXXXXX";
+    FileHandle file(::mkostemp(temporary.data(), O_CLOEXEC));
+    if (file.Get() < 0) throw EFileError("create", fileName, errno);
     ::fchmod(file.Get(), 0644);  // not every file system has modes
-    if (WriteAll(file.Get(), data) && ::fsync(file.Get()) == 0 && file.Close()) return;
-    const int errorCode = errno;
-    ::unlink(temporary_.c_str());
-    throw EFileError("write", fileName_, errorCode);
-}
-
-NewFile::~NewFile() {
-    if (!temporary_.empty()) ::unlink(temporary_.c_str());
-}
-
-bool NewFile::Keep(bool replace) {
-    const char* from = temporary_.c_str();
-    if (replace ? ::rename(from, fileName_.c_str()) == 0 : RenameToNew(from, fileName_.c_str())) {
-        temporary_.clear();
+    const char *const from = temporary.c_str(), *const to = fileName.c_str();
+    if (WriteAll(file.Get(), data) && ::fsync(file.Get()) == 0 && file.Close() &&
+        (replace ? ::rename(from, to) == 0 : RenameToNew(from, to)))
         return true;
-    }
-    if (!replace && errno == EEXIST) return false;
-    throw EFileError("write", fileName_, errno);
+    const int errorCode = errno;
+    ::unlink(from);
+    if (!replace && errorCode == EEXIST) return false;
+    throw EFileError("write", fileName, errorCode);
 }

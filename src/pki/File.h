@@ -19,24 +19,7 @@ void CheckFileName(const std::string& fileName, const std::string& setting);
 // The whole of a key or certificate file. One of more than 64 MB is something else: EFileError with EFBIG.
 SecretBytes ReadFile(const std::string& fileName);
 
-// A file that is complete, and appears under its name when it is kept; else it is gone with this object. It is for what is
-// public: everybody may read it, whatever the umask says, since users may share a folder.
-class NewFile {
-public:
-    NewFile(std::string fileName, std::span<const std::byte> data);
-    ~NewFile();
-    NewFile(const NewFile&) = delete;
-    NewFile& operator=(const NewFile&) = delete;
-
-    // Without `replace` a name that is taken, even since a moment ago by another process, gives false and stays as it is. A link
-    // of that name is never followed.
-    bool Keep(bool replace);
-
-private:
-    const std::string fileName_;
-    std::string temporary_;
-};
-
-inline bool WriteFile(const std::string& fileName, std::span<const std::byte> data, bool replace) {
-    return NewFile(fileName, data).Keep(replace);
-}
+// Makes a file that appears under its name when it is complete. It is for what is public: everybody may read it, whatever the
+// umask says, since users may share a folder. Without `replace` a name that is taken, even since a moment ago by another process,
+// gives false and stays as it is. A link of that name is never followed.
+bool WriteFile(const std::string& fileName, std::span<const std::byte> data, bool replace);

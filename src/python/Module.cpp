@@ -85,11 +85,9 @@ LocalTime ParseTicks(PyObject* args) {
         microseconds = 0;
         ++seconds;
     }
-    LocalTime time{};
-    localtime_r(&seconds, &time);
+    LocalTime time{ToLocalTime(seconds), microseconds};
     const int year = time.tm_year + 1900;
     if (year < 1 || year > 9999) RaiseMisuse(complaint);
-    time.Microseconds = microseconds;
     return time;
 }
 

@@ -6,14 +6,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 
 #include "runtime/Error.h"
 
 namespace {
 
 template <class T> T Check(T result, const char* action) {
-    if (result < 0) throw Exception(std::string("Cannot ") + action + " the file: " + std::strerror(errno));
+    if (result < 0) throw Exception(std::string("Cannot ") + action + " the file: " + SystemErrorText(errno));
     return result;
 }
 

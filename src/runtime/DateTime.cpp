@@ -5,11 +5,11 @@
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
-#include <ctime>
 #include <limits>
 
 #include "runtime/Error.h"
 #include "runtime/Number.h"
+#include "runtime/Sync.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -204,16 +204,20 @@ DateTime AddToDateTime(DateTime value, double days) {
 
 namespace {
 
-int OffsetOfInstant(std::time_t utc) {
-    std::tm local{};
-    return localtime_r(&utc, &local) ? static_cast<int>(local.tm_gmtoff) : 0;
-}
+int OffsetOfInstant(std::time_t utc) { return static_cast<int>(ToLocalTime(utc).tm_gmtoff); }
 
 constexpr int notAsked = std::numeric_limits<int>::min();
 constinit std::atomic<int> processOffset = notAsked;
 [[maybe_unused]] const int offsetAtStart = GetUtcOffsetSeconds();  // unless a static object needs it before
 
 }  // namespace
+
+std::tm ToLocalTime(std::time_t instant) {
+    std::tm local{};
+    const std::lock_guard lock(ProcessMutex<std::tm>());
+    localtime_r(&instant, &local);
+    return local;
+}
 
 int GetUtcOffsetSeconds() {
     if (int offset = notAsked; processOffset == notAsked) {

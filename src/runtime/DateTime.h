@@ -2,6 +2,7 @@
 
 #include <compare>
 #include <cstdint>
+#include <ctime>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -62,6 +63,10 @@ TTimeStamp SplitMSecs(double milliseconds);  // TRUNCATES a dtDateTime exchange 
 double JoinMSecs(TTimeStamp value);
 DateTime TimeStampToDateTime(TTimeStamp value);       // a date below 1 or a time below 0: EConvertError
 DateTime AddToDateTime(DateTime value, double days);  // keeps the forward-counting fraction: -1.25 + 0.5 is -1.75
+
+// The clock on the wall, in place of localtime_r: the C library keeps a lock for it, which a forked child may inherit. So this
+// happens under one of ours.
+std::tm ToLocalTime(std::time_t instant);
 
 int GetUtcOffsetSeconds();  // east positive; ONE value for the process, read on first use: the local offset
 int GetUtcOffsetSecondsAt(const DateTimeFields& localTime);  // the offset on that date, summer time included: for naive values

@@ -1,5 +1,7 @@
 #include "runtime/Error.h"
 
+#include <cstring>
+
 namespace {
 
 std::string MessageOf(const std::exception_ptr& error) {
@@ -26,6 +28,11 @@ std::string JoinMessages(const std::vector<std::exception_ptr>& errors) {
 
 AggregateException::AggregateException(std::vector<std::exception_ptr> inner)
     : Exception(JoinMessages(inner)), InnerExceptions(std::move(inner)) {}
+
+std::string SystemErrorText(int code) {
+    const char* const text = strerrordesc_np(code);
+    return text ? text : "Unknown error " + std::to_string(code);
+}
 
 void FailAssertion(std::string_view text, std::string_view source) {
     throw EAssertionFailed(std::string(text).append(" (").append(source).append(")"));

@@ -87,6 +87,10 @@ public:
     std::vector<std::exception_ptr> InnerExceptions;
 };
 
+// What an errno value means, in English. Asking for a translation would take locks of the C library, which a forked child may
+// inherit.
+std::string SystemErrorText(int code);
+
 // Raises EAssertionFailed with "text (source)".
 [[noreturn]] void FailAssertion(std::string_view text, std::string_view source);
 

@@ -1,6 +1,7 @@
 #include "runtime/Sync.h"
 
 #include <pthread.h>
+#include <signal.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -108,6 +109,22 @@ std::atomic<unsigned> generation = 0;
 [[maybe_unused]] const int isCounting =
     pthread_atfork(nullptr, nullptr, [] { generation.fetch_add(1, std::memory_order_relaxed); });
 
+// A new thread has the signal mask of the one that starts it.
+class WithoutSignals {
+public:
+    WithoutSignals() {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_SETMASK, &all, &before_);
+    }
+    ~WithoutSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+    WithoutSignals(const WithoutSignals&) = delete;
+    WithoutSignals& operator=(const WithoutSignals&) = delete;
+
+private:
+    sigset_t before_;
+};
+
 // The finished flag of the WorkerThread that runs on this thread.
 thread_local const std::atomic<bool>* currentWorker = nullptr;
 
@@ -117,9 +134,14 @@ ForkMark::ForkMark() : generation_(generation.load(std::memory_order_relaxed)) {
 
 bool ForkMark::Inherited() const { return generation_ != generation.load(std::memory_order_relaxed); }
 
+std::jthread StartThread(std::function<void(std::stop_token)> run) {
+    const WithoutSignals mask;
+    return std::jthread(std::move(run));
+}
+
 WorkerThread::WorkerThread(std::function<void(std::stop_token)> run)
     : finished_(std::make_shared<std::atomic<bool>>(false)),
-      thread_([run = std::move(run), finished = finished_](std::stop_token stop) mutable {
+      thread_(StartThread([run = std::move(run), finished = finished_](std::stop_token stop) mutable {
           currentWorker = finished.get();
           try {
               run(std::move(stop));
@@ -127,7 +149,7 @@ WorkerThread::WorkerThread(std::function<void(std::stop_token)> run)
           }
           run = nullptr;  // what it captured is gone before anybody is told that the thread has finished
           finished->store(true, std::memory_order_release);
-      }) {}
+      })) {}
 
 WorkerThread::~WorkerThread() {
     if (forkMark_.Inherited()) {

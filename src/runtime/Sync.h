@@ -130,6 +130,9 @@ template <class T, class Make> T& MakeOnce(std::atomic<T*>& place, Make make) {
     return place.compare_exchange_strong(first, made.get()) ? *made.release() : *first;
 }
 
+// How every thread of the driver begins. It takes no signals: a program that blocks or handles one means its own threads.
+std::jthread StartThread(std::function<void(std::stop_token)> run);
+
 // A thread that starts at once. The destructor asks the thread to stop and joins it, or only lets go of it when called on the
 // thread itself or in a forked child.
 class WorkerThread {

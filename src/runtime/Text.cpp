@@ -87,10 +87,14 @@ char* PutCharacter(char* to, char32_t value) {
     return to;
 }
 
-// The system makes them under a lock, which a forked child may inherit. So it happens under one of ours.
+// The system makes and frees them under a lock, which a forked child may inherit. So both happen under one of ours.
 locale_t NewLocale(int categories, const char* name) {
     const std::lock_guard lock(ProcessMutex<locale_t>());
     return newlocale(categories, name, nullptr);
+}
+void FreeLocale(locale_t locale) {
+    const std::lock_guard lock(ProcessMutex<locale_t>());
+    freelocale(locale);
 }
 
 // Language rules for case. Where even C.UTF-8 is missing only ASCII letters have a case.
@@ -120,7 +124,7 @@ locale_t FindCollation() {
     const std::string_view name = nl_langinfo_l(NL_LOCALE_NAME(LC_COLLATE), user);
     const bool isForUtf8 = std::string_view(nl_langinfo_l(_NL_COLLATE_CODESET, user)) == "UTF-8";
     if (isForUtf8 && name != "C" && name != "POSIX" && !name.starts_with("C.")) return user;
-    freelocale(user);
+    FreeLocale(user);
     return nullptr;
 }
 

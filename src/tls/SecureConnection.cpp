@@ -37,14 +37,15 @@ private:
     bool isMine_;
 };
 
-// Keeps a failure for everybody who comes later.
+// Keeps a failure for everybody who comes later. One of sending is only for those who send: the peer may have said something
+// before it went.
 template <class Action> auto TSecureConnection::Remember(Action action) {
     try {
         return action();
     } catch (...) {
         std::lock_guard guard(failureLock_);
-        if (!failure_) failure_ = std::current_exception();
-        hasFailed_ = true;
+        if (!failure_ && std::current_exception() != sendFailure_) failure_ = std::current_exception();
+        hasFailed_ = failure_ != nullptr;
         throw;
     }
 }
@@ -55,10 +56,21 @@ void TSecureConnection::RaiseFailure() {
     std::rethrow_exception(failure_);
 }
 
+// Nothing can follow half a record.
 void TSecureConnection::SendToStream(std::span<const std::byte> data) {
-    if (stream_.Write(data) == data.size()) return;
-    if (stream_.LastErrorCode() != 0) throw SocketException(stream_.LastError(), stream_.LastErrorCode());
-    throw EQsError(TQsErrorCode::seCannotWriteSocketData);
+    {
+        std::lock_guard guard(failureLock_);
+        if (sendFailure_) std::rethrow_exception(sendFailure_);
+    }
+    try {
+        if (stream_.Write(data) == data.size()) return;
+        if (stream_.LastErrorCode() != 0) throw SocketException(stream_.LastError(), stream_.LastErrorCode());
+        throw EQsError(TQsErrorCode::seCannotWriteSocketData);
+    } catch (...) {
+        std::lock_guard guard(failureLock_);
+        sendFailure_ = std::current_exception();
+        throw;
+    }
 }
 
 void TSecureConnection::Flush() {
@@ -71,14 +83,12 @@ bool TSecureConnection::Advance() {
         try {
             const bool isDone = controller_.Process();
             try {
-                if (controller_.HasAnswer()) {
-                    Flush();
-                    // A writer may have waited for the end of a handshake.
-                    std::lock_guard guard(turnLock_);
-                    turnChanged_.notify_all();
-                }
-            } catch (const SocketException&) {  // who has said goodbye may be gone
-                if (!controller_.IsClosedByPeer()) throw;
+                if (controller_.HasAnswer()) Flush();
+            } catch (const SocketException&) {  // the peer has gone, but what it has said before may still come
+            }
+            if (controller_.HasAnswer()) {  // a writer may have waited for the end of a handshake
+                std::lock_guard guard(turnLock_);
+                turnChanged_.notify_all();
             }
             return isDone;
         } catch (...) {
@@ -137,7 +147,7 @@ bool TSecureConnection::FinishHandshake() {
         } else if (!Advance()) {
             if (controller_.IsWishUnanswered() && !stream_.WaitForData(answer.Left())) continue;
             if (controller_.IsRenegotiating() && !ReadStream(deadline)) return false;
-        } else if (controller_.IsClosedByPeer()) {
+        } else if (controller_.IsClosedByPeer() && controller_.IsRenegotiating()) {
             throw EQsError(TQsErrorCode::seConnectionClosed);
         }
     }
@@ -216,7 +226,10 @@ bool TSecureConnection::WaitForData(int milliseconds) {
 }
 
 void TSecureConnection::Shutdown() {
-    if (hasFailed_) return;
+    {
+        std::lock_guard guard(failureLock_);
+        if (failure_ || sendFailure_) return;
+    }
     try {
         controller_.Shutdown([this](auto alert) { stream_.WriteNoWait(alert); });
     } catch (...) {  // it was only a courtesy

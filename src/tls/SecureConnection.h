@@ -7,7 +7,8 @@
 
 // TLS over an open byte stream. Failures are exceptions: EQsError for what is wrong with the peer, SocketException for the
 // stream, with the code ReadingTimedOut for a read or handshake that took too long. After a time-out reading goes on where it
-// ended; after any other failure the connection is of no use, and says again why.
+// ended, and after a failure of sending with what the peer had sent before; after any other one the connection is of no use, and
+// says again why.
 //
 // Either end may want a new handshake at any time. Data waits until it is over, whichever thread sends them.
 class TSecureConnection {
@@ -52,5 +53,5 @@ private:
     bool isReading_ = false;  // some thread; it alone uses the stream's input and what was read early
     std::atomic<bool> hasFailed_ = false;
     std::mutex failureLock_;
-    std::exception_ptr failure_;
+    std::exception_ptr failure_, sendFailure_;
 };

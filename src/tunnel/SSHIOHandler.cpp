@@ -1,5 +1,6 @@
 #include "tunnel/SSHIOHandler.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -72,18 +73,39 @@ private:
                              ShowSetting(keyFile) + "\"");
 }
 
-// The keys of the gateways that have let somebody in: in the folder that was named, or else in the current one and, where nobody
-// can write there, in one of the user. Other threads and processes may be meeting the same gateway.
+// Whether somebody else can have written there, or put it there. What an access list allows shows in the rights of the group.
+// A folder above others may be open to everybody when each may only move what is his own, like /tmp.
+bool IsForeign(const std::string& path, bool isAbove = false) {
+    const auto isForeign = [=](const struct stat& status) {
+        if (status.st_uid != ::geteuid() && status.st_uid != 0) return true;
+        return (status.st_mode & (S_IWGRP | S_IWOTH)) != 0 && !S_ISLNK(status.st_mode) &&
+               !(isAbove && (status.st_mode & S_ISVTX) != 0);
+    };
+    struct stat link {};
+    struct stat status {};
+    return (::lstat(path.c_str(), &link) == 0 && isForeign(link)) || (::stat(path.c_str(), &status) == 0 && isForeign(status));
+}
+
+bool IsForeignFolder(std::filesystem::path path) {
+    bool isForeign = IsForeign(path);
+    while (!isForeign && path.has_relative_path()) isForeign = IsForeign(path = path.parent_path(), true);
+    return isForeign;
+}
+
+// The keys of the gateways that have let somebody in: in the folder that was named, or else in the current one and, where others
+// or nobody can write there, in one of the user. Other threads and processes may be meeting the same gateway.
 class KnownGateways {
 public:
     explicit KnownGateways(const TSSHOptions& options)
-        : name_((options.Hostname.empty() ? "localhost" : options.Hostname) + "026434889C6F") {
-        if (!options.Path.empty()) {
+        : name_((options.Hostname.empty() ? "localhost" : LowerAscii(options.Hostname)) + "026434889C6F"),
+          isFolderNamed_(!options.Path.empty()) {
+        if (isFolderNamed_) {
             folders_.emplace_back(options.Path);
             return;
         }
         std::error_code isGone;
-        if (::access(".", X_OK) == 0) folders_.emplace_back(std::filesystem::current_path(isGone).string());
+        const std::string current = std::filesystem::current_path(isGone);
+        if (::access(current.c_str(), X_OK) == 0) (IsForeignFolder(current) ? shared_ : folders_).emplace_back(current);
         if (const char* home = std::getenv("HOME"); home && *home) {
             ownFolder_ = std::string(home) + "/.config/postgresql/ssh";
             folders_.emplace_back(ownFolder_);
@@ -91,47 +113,81 @@ public:
     }
 
     std::optional<TQsKey> Find() const {
-        for (const auto& folder : folders_)
-            if (auto key = folder.FindKey(name_)) return key;
-        return std::nullopt;
+        const auto known = FindEntry();
+        return known ? std::optional(known->Key) : std::nullopt;
     }
 
-    // One that nobody has met yet may go on when it can be remembered.
+    // One that nobody has met yet may go on when it can be remembered. Nothing is written before it has let the user in.
     void Check(const TQsKey& key) {
-        for (const auto& folder : folders_) {
-            const auto known = folder.FindKey(name_);
-            if (known && known->EqualsPublic(key)) return;
-            if (known) RefuseGateway(folder.GetKeyFile(name_));
-        }
-        Meet(key);
+        if (const auto known = FindEntry()) return Compare(*known, key);
+        InSomeFolder([this](const auto& folder) { CheckRoom(folder); });
+        met_ = key;
     }
 
     // The user knows the key, which takes the place of another one as soon as the gateway has proven that it has it.
     void Expect(const TQsKey& key) {
         replaces_ = true;
-        try {
-            if (const auto known = Find(); !known || !known->EqualsPublic(key)) Meet(key);
-        } catch (const EQsError&) {
-            // Then he has to name it again.
-        }
+        met_ = key;
     }
 
     // It has let the user in. What a gateway says before that is forgotten.
     void Remember() {
-        if (met_ && !met_->Keep(replaces_)) Check(metKey_);  // somebody else was faster
-        met_.reset();
+        const TQsKey key = std::exchange(met_, {});
+        if (!key.IsReady()) return;
+        try {
+            if (replaces_)
+                if (const auto known = Find(); known && known->EqualsPublic(key)) return;
+            InSomeFolder([&](const auto& folder) { Write(folder, key); });
+        } catch (const EQsError&) {
+            if (!replaces_) throw;  // else he has to name it again
+        }
     }
 
 private:
-    void Meet(const TQsKey& key) {
-        std::string reason = "There is no folder to write to";
+    struct Entry {
+        TQsKey Key;
+        std::string File;
+    };
+
+    std::optional<Entry> FindEntry() const {
+        for (const auto* folders : {&folders_, &shared_})
+            for (const auto& folder : *folders)
+                if (auto known = FindEntry(folder)) return known;
+        return std::nullopt;
+    }
+
+    // What others have put there does not count, unless the user has named the folder.
+    std::optional<Entry> FindEntry(const TQsFileStorage& folder) const {
+        std::string name = name_;
+        if (::access(folder.GetKeyFile(name).c_str(), F_OK) != 0) {  // it may have been met under another spelling
+            const auto names = GetNames(folder);
+            const auto found = std::ranges::find_if(names, [&](const auto& other) { return EqualsNoCase(other, name_); });
+            if (found != names.end()) name = *found;
+        }
+        const std::string file = folder.GetKeyFile(name);
+        if (!isFolderNamed_ && IsForeign(file)) return std::nullopt;
+        const auto key = folder.FindKey(name);
+        return key ? std::optional(Entry{*key, file}) : std::nullopt;
+    }
+
+    static std::vector<std::string> GetNames(const TQsFileStorage& folder) {
+        try {
+            return folder.GetNames(TQsItemKind::ikKey);
+        } catch (const EFileError&) {
+            return {};  // one can open files there, but not list them
+        }
+    }
+
+    static void Compare(const Entry& known, const TQsKey& key) {
+        if (!known.Key.EqualsPublic(key)) RefuseGateway(known.File);
+    }
+
+    template <class Action> void InSomeFolder(Action action) const {
+        std::string reason = shared_.empty() ? "There is no folder to write to"
+                                             : "Others can write to the folder \"" + shared_.front().GetPath() + '"';
         for (const auto& folder : folders_) {
-            std::error_code isMissing;
-            if (folder.GetPath() == ownFolder_) std::filesystem::create_directories(ownFolder_, isMissing);
             try {
-                met_ = std::make_unique<NewFile>(folder.GetKeyFile(name_), AsBytes(ExportSSHPublicKey(key)));
-                metKey_ = key;
-                return;
+                return action(folder);
             } catch (const EFileError& error) {
                 reason = error.what();
             }
@@ -142,11 +198,30 @@ private:
                            "Storage Path to a folder that can be written");
     }
 
+    void CheckRoom(const TQsFileStorage& folder) const {
+        std::filesystem::path path = folder.GetPath();
+        std::error_code isMissing;
+        if (path == ownFolder_)
+            while (path.has_relative_path() && !std::filesystem::exists(path, isMissing)) path = path.parent_path();
+        if (::eaccess(path.c_str(), W_OK | X_OK) != 0) throw EFileError("create", folder.GetKeyFile(name_), errno);
+    }
+
+    void Write(const TQsFileStorage& folder, const TQsKey& key) const {
+        std::error_code isMissing;
+        if (folder.GetPath() == ownFolder_) std::filesystem::create_directories(ownFolder_, isMissing);
+        const std::string file = folder.GetKeyFile(name_);
+        if (WriteFile(file, AsBytes(ExportSSHPublicKey(key)), replaces_)) return;
+        const auto known = FindEntry(folder);  // somebody was faster
+        if (!known) throw EFileError("create", file, EEXIST);
+        Compare(*known, key);
+    }
+
     const std::string name_;
+    const bool isFolderNamed_;
     std::vector<TQsFileStorage> folders_;
-    std::string ownFolder_;  // made when it is needed
-    std::unique_ptr<NewFile> met_;
-    TQsKey metKey_;
+    std::vector<TQsFileStorage> shared_;  // the current folder when others can write there: only our own files count, after all
+    std::string ownFolder_;               // made when it is needed
+    TQsKey met_;
     bool replaces_ = false;
 };
 

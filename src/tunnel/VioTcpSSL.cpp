@@ -87,6 +87,7 @@ public:
     }
 
     void Break() { isBroken_ = true; }  // for writing
+    bool IsBroken() const { return isBroken_; }
 
     void AddInput(std::span<const std::byte> records) {
         std::lock_guard guard(lock_);
@@ -230,6 +231,7 @@ bool TVkVioTcpSSL::Send(Session& session) {
 
 // Everything that the library has for the server. The caller holds sendLock_.
 bool TVkVioTcpSSL::SendRecords(Session& session) {
+    if (session.IsBroken()) return false;
     std::array<std::byte, MaxWrite + 4096> records;
     while (const std::size_t size = session.TakeOutput(records)) {
         for (std::span<const std::byte> rest = std::span(records).first(size); !rest.empty();) {
@@ -257,8 +259,9 @@ std::size_t TVkVioTcpSSL::ReadNoWait(std::span<std::byte> to) {
             SetError("The server has sent a record that cannot be decrypted", EPROTO);
             return 0;
         }
-        // Some records want an answer at once. A writer that is busy takes it along.
-        if (std::unique_lock guard(sendLock_, std::try_to_lock); guard && !SendRecords(*session)) return 0;
+        // Some records want an answer at once. A writer that is busy takes it along. A server that has gone needs none, and may
+        // have said more before.
+        if (std::unique_lock guard(sendLock_, std::try_to_lock); guard) SendRecords(*session);
         if (!Receive(*session)) return 0;
     }
 }

@@ -60,6 +60,9 @@ SETTINGS = [
     (("TimeKind",), "UTC"),
 ]
 
+# Without these, settings of a protected road are refused.
+SWITCHED_OFF = {"SSL Mode": "smDisable", "Use Http": False, "Use SSH": False}
+
 
 def query(connection, statement):
     return connection.cursor().execute(statement).fetchone()[0]
@@ -222,10 +225,30 @@ class ParameterTest(unittest.TestCase):
 
     def test_every_setting_is_known_by_all_its_names(self):
         for names, value in SETTINGS:
+            others = {name: off for name, off in SWITCHED_OFF.items() if name not in names}
             for name in names:
                 with self.subTest(name):
-                    self.check("%s;%s=%s" % (self.text, name, value), **self.login).close()
-                    self.check(self.text, **{name.upper(): value}, **self.login).close()
+                    self.check("%s;%s=%s" % (self.text, name, value), **others, **self.login).close()
+                    self.check(self.text, **{name.upper(): value}, **others, **self.login).close()
+
+    def test_a_forgotten_switch(self):
+        """Whoever names a certificate or a gateway must not end up without it."""
+        self.addCleanup(setattr, postgresql.connection_pool, "enabled", False)
+        for name, value, switches in (("SSLCACert", "ca.pem", ("SSL Mode", "Use SSL")), ("SSL Cert", "client.pem", ("SSL Mode", "Use SSL")),
+                                      ("Trust Server Certificate", "False", ("SSL Mode", "Use SSL")), ("SSHPort", "22", ("Use SSH",)),
+                                      ("SSH Host Name", "gate", ("Use SSH",)), ("HttpUrl", "http://localhost/", ("Use Http",))):
+            pair = "%s=%s" % (name, value)
+            with self.subTest(name):
+                for text, parameters in ((self.text + ";" + pair, {}), (pair + ";" + self.text, {switches[0]: None}), (self.text, {name: value})):
+                    with self.assertRaisesRegex(postgresql.OperationalError, "has no effect without " + switches[0]):
+                        self.check(text, **parameters, **self.login)
+                for switch in switches:
+                    off = SWITCHED_OFF.get(switch, False)
+                    for postgresql.connection_pool.enabled in False, True:
+                        self.check("%s;%s;%s=%s" % (pair, self.text, switch, off), **self.login)
+                        connection = self.check("%s;%s=%s" % (self.text, switch, off), **{name: value}, **self.login)
+                        self.check(connection.connectstring)
+        self.check(self.text, SSLCACert="", SSHHostName="", **self.login)  # They ask for nothing.
 
     def test_quoted_values(self):
         psql("""DROP ROLE IF EXISTS "a;b=""c"; CREATE ROLE "a;b=""c" LOGIN PASSWORD 'x=;"y'""")
@@ -265,16 +288,20 @@ class ParameterTest(unittest.TestCase):
         for text in ("Server=no.invalid,Port=1,User=me,Password=Hu5h==", address + ";User=me, Password=Hu5h", address + "&User=me&Password=Hu5h",
                      address + ",Password=Hu5h;User=me", "Password=Hu5h,User=me," + address, address + "|User=me|Password=Hu5h",
                      address + ";User=me;Password:Hu5h==", address + ";User=me,Password:Hu5h", address + ";Pasword:Hu5h;User=me",
-                     address + ";Password Hu5h=;User=me", "{'Server': 'no.invalid', 'Password': 'Hu5h'}"):
-            with self.subTest(text), self.assertRaisesRegex(postgresql.OperationalError, "separated by semicolons|no pair of name and value") as caught:
+                     address + ";Password Hu5h=;User=me", "{'Server': 'no.invalid', 'Password': 'Hu5h'}",
+                     "postgresql://me:Hu5h@no.invalid/shop", "postgresql://me:Hu5h@no.invalid/shop?sslmode=require", "postgres://me:Hu5h=5@no.invalid/",
+                     "host=no.invalid dbname=shop", "host=no.invalid dbname=shop user=me password=Hu5h", "dbname=shop password=Hu5h"):
+            with self.subTest(text), self.assertRaisesRegex(postgresql.OperationalError,
+                                                            "(separated by semicolons|no pair of name and value|is unknown).* is written like") as caught:
                 postgresql.connect(text)
             self.assertNotIn("Hu5h", str(caught.exception))
         for address in "http://no.invalid/a,b?user=me&password=x", "no.invalid/?user=me&password=x":
-            self.check(self.text + ";HttpUrl=" + address, **self.login)
+            self.check(self.text + ";UseHttp=False;HttpUrl=" + address, **self.login)
 
     def test_mistakes(self):
         for text, error, message in (
                 ("Nonsense=1", postgresql.OperationalError, "Connection parameter name is unknown: Nonsense"),
+                ("dbname=x", postgresql.OperationalError, "Connection parameter name is unknown: dbname. A connection is written like Server="),
                 ("DSN=x", postgresql.OperationalError, "Connection parameter name is unknown: DSN"),
                 ("=5", postgresql.OperationalError, "Connection parameter name missing"),
                 ("port=1", postgresql.OperationalError, "Connection parameter can't be added twice: port"),
@@ -304,7 +331,7 @@ class ParameterTest(unittest.TestCase):
         secret = "Hu5h;Hu5h"
         names = [name for names, value in SETTINGS if value == "secret" for name in names]
         connection = self.check(self.text, **{name: secret for names, value in SETTINGS if value == "secret"
-                                              for name in names[:1]}, **self.login)
+                                              for name in names[:1]}, **SWITCHED_OFF, **self.login)
         self.assertNotIn("Hu5h", repr(connection))
         self.assertNotIn(LOGIN_PASSWORD, repr(connection))
         for name in names + ["Password", "PWD"]:
@@ -323,7 +350,7 @@ class ParameterTest(unittest.TestCase):
         for address in "https://me:Hu5h@no.invalid/tunnel", "https://Hu5h@no.invalid/", "https://no.invalid/tunnel.php?key=Hu5h", \
                        "https://me:Hu5h/Hu5h?Hu5h#Hu5h@no.invalid/", "me:Hu5h@no.invalid":
             with self.subTest(address):
-                self.assertNotIn("Hu5h", repr(self.check(self.text, HttpUrl=address, **self.login)))
+                self.assertNotIn("Hu5h", repr(self.check(self.text, UseHttp=False, HttpUrl=address, **self.login)))
                 for wrong in {"Server": address}, {"Proxy Host Name": address, "Proxy Port": 1}, {"UseHttp": True, "HttpUrl": address}, \
                              {"Port": address}, {"SSLMode": address}:
                     with self.assertRaises(postgresql.Error) as caught:
@@ -345,7 +372,7 @@ class ParameterTest(unittest.TestCase):
                     with self.assertRaisesRegex(postgresql.OperationalError, "^%s must be the name of a file" % name) as caught:
                         self.check(self.text, **others, **self.login, **{name: form})
                     self.assertNotIn(form, str(caught.exception))
-                    self.assertNotIn(form, repr(self.check(self.text, **self.login, **{name: form})))  # It is not used.
+                    self.assertNotIn(form, repr(self.check(self.text, **SWITCHED_OFF, **self.login, **{name: form})))  # It is not used.
 
 
 class ConnectionTest(DatabaseTest):

@@ -41,3 +41,17 @@ class LayoutTest(unittest.TestCase):
                           for header in re.findall(r'^#include "(.+?)"', read("src", path), re.MULTILINE)
                           if home(header) not in allowed.get(home(path), ())]
         self.assertEqual(wrong, [])
+
+    def test_calls_that_have_one_place(self):
+        """There, a thread gets its signal mask, and a lock of the C library is not held while another thread forks."""
+        places = {r"std::j?thread\(|pthread_create": "runtime/Sync.cpp", r"localtime_r\(": "runtime/DateTime.cpp",
+                  r"\b(new|free)locale\(": "runtime/Text.cpp", r"iconv_(open|close)\(": "runtime/Encoding.cpp", r"getaddrinfo\(": "net/Socket.cpp",
+                  r"dl(open|sym)\(": "tunnel/OpenSSL.cpp",
+                  r"\b(mktime|strftime|tzset|setlocale|strerror|getpw\w+|syslog)\(|std::(locale|[io]?fstream|\w?stringstream|async)\b|_category\(": None}
+        for directory, _, names in os.walk(os.path.join(ROOT, "src")):
+            for name in names:
+                path = os.path.relpath(os.path.join(directory, name), os.path.join(ROOT, "src"))
+                code = re.sub("//.*", "", read("src", path))
+                for call, place in places.items():
+                    if path != place:
+                        self.assertIsNone(re.search(call, code), path)

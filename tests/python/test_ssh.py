@@ -2,6 +2,7 @@ import hashlib
 import json
 import os
 import re
+import shutil
 import signal
 import struct
 import subprocess
@@ -253,6 +254,84 @@ except postgresql.OperationalError as error:
         self.assertEqual(run_program(program % (self.storage, settings)), "(1,)\n")
         self.assertIn("Host key not verified", run_program(program % (self.storage, other)))
         self.assertRegex(run_program(program % ("/proc", settings)), "Cannot create the file.*SSH Server Key.*SSH Storage Path")
+
+    def test_nothing_is_written_before_the_login(self):
+        """So nothing is left when the program is killed meanwhile."""
+        port = self.start_peer("ssh_liar.py", "stall", "2300", str(self.server.port))
+        login = threading.Thread(target=self.assertRaises, args=(postgresql.Error, self.connect),
+                                 kwargs={"SSHPort": port, "SSHUserName": "me" * 1000, "Connect Timeout": 1})
+        login.start()
+        while login.is_alive():
+            self.assertEqual(self.stored(), [])
+            time.sleep(0.001)
+
+    def work_in(self, folder, home):
+        """The folder where the driver looks for keys when none is named."""
+        self.addCleanup(os.chdir, os.getcwd())
+        os.chdir(folder)
+        self.addCleanup(os.environ.__setitem__, "HOME", os.environ.get("HOME", ""))
+        os.environ["HOME"] = home
+
+    def test_other_spellings_of_a_host(self):
+        """Older programs have stored keys under them."""
+        self.work_in(self.storage, self.storage)
+        self.connect(SSHHostName="LocalHost", SSHStoragePath=None)
+        (stored,) = self.stored()
+        self.assertTrue(stored.startswith("localhost"))
+        os.rename(stored, stored.upper().replace(".PUB", ".pub"))
+        for host in "localhost", "LOCALHOST", "LocalHost":
+            with self.subTest(host):
+                self.connect(SSHHostName=host, SSHStoragePath=None)
+                self.assertRefused("LOCALHOST", self.start_server(), SSHHostName=host, SSHStoragePath=None)
+        self.assertEqual(len(self.stored()), 1)
+
+    def test_a_key_of_ours_in_a_folder_where_others_can_write(self):
+        """It was learned there before somebody opened the folder. New ones go to the user's own folder."""
+        self.work_in(self.storage, tempfile.mkdtemp(dir=self.server.folder))
+        self.connect(SSHStoragePath=None)
+        stored = self.stored()
+        for mode in 0o777, 0o1777, 0o775:
+            os.chmod(self.storage, mode)
+            self.connect(SSHStoragePath=None)
+            self.assertRefused(stored[0], self.start_server(), SSHStoragePath=None)
+            self.connect(SSHHostName="localhost", SSHStoragePath=None)
+            self.assertEqual(self.stored(), stored)
+        self.assertEqual(len(os.listdir(os.environ["HOME"] + "/.config/postgresql/ssh")), 1)
+
+    @unittest.skipUnless(os.getuid() == 0, "only root can do what others do")
+    def test_keys_that_others_have_put_there(self):
+        us, other = 0, 65534
+        impostor = self.start_server()
+        impostor.authorize(self.server.client_key)
+        planted = tempfile.mkdtemp(dir=self.storage)
+        self.connect(impostor, SSHStoragePath=planted)
+        (name,) = os.listdir(planted)
+        home = tempfile.mkdtemp(dir=self.storage)
+        self.work_in("/proc/self", home)
+        self.connect(SSHStoragePath=None)
+        for case, (folder_mode, folder_owner, file_owner, file_mode, link) in {
+                "a folder for all": (0o1777, us, other, 0o644, False), "without a sticky bit": (0o777, us, other, 0o644, False),
+                "for a group": (0o775, us, other, 0o644, False), "of somebody else": (0o755, other, other, 0o644, False),
+                "a key of somebody else": (0o755, us, other, 0o644, False), "a key that all may write": (0o755, us, us, 0o666, False),
+                "a link to such a key": (0o755, us, other, 0o644, True)}.items():
+            with self.subTest(case):
+                folder = tempfile.mkdtemp(dir=self.storage)
+                path = os.path.join(folder, name)
+                file = path + ".target" if link else path
+                shutil.copy(os.path.join(planted, name), file)
+                if link:
+                    os.symlink(file, path)
+                os.chmod(file, file_mode)
+                os.chown(file, file_owner, file_owner)
+                os.chmod(folder, folder_mode)
+                os.chown(folder, folder_owner, folder_owner)
+                os.chdir(folder)
+                self.assertRefused("/.config/postgresql/ssh/" + name, impostor, SSHStoragePath=None)
+                self.connect(SSHStoragePath=None)
+                os.environ["HOME"] = tempfile.mkdtemp(dir=self.storage)  # Nothing is known there.
+                self.connect(SSHStoragePath=None)
+                self.assertRefused(name, impostor, SSHStoragePath=None)
+                os.environ["HOME"] = home
 
 
 class LoginTest(SshTest):

@@ -214,6 +214,57 @@ except KeyboardInterrupt:
     print(time.monotonic() - start < 10)
 """), "5 True 1\nNone\n5 True 1\n" * 2 + "True\n")
 
+    def test_signals_are_for_the_threads_of_the_program(self):
+        """One that it blocks waits until it unblocks it, although the pool has threads of its own."""
+        self.assertEqual(run_program("""
+import signal
+postgresql.connection_pool.enabled = True
+connect().close()
+signal.signal(signal.SIGTERM, lambda *_: print("the end"))
+signal.pthread_sigmask(signal.SIG_BLOCK, {signal.SIGTERM})
+for step in 1, 2:
+    print(connect(Server="localhost", Schema="public").cursor().execute("SELECT :n::int", (step,)).fetchone()[0], flush=True)
+    os.kill(os.getpid(), signal.SIGTERM)
+    time.sleep(0.1)
+print(len(os.listdir("/proc/self/task")) > 1)
+signal.pthread_sigmask(signal.SIG_UNBLOCK, {signal.SIGTERM})
+"""), "1\n2\nTrue\nthe end\n")
+
+    def test_children_read_the_clock(self):
+        """They are forked while other threads send dates, write to a log and look for hosts."""
+        self.assertEqual(run_program("""
+import datetime, logging, signal
+ends = threading.Event()
+
+class Log:  # Python's own files have locks that a child inherits.
+    def write(self, text):
+        pass
+
+logging.basicConfig(stream=Log(), format="%(asctime)s")
+
+def work(server):
+    cursor = connect(Server=server).cursor()
+    while not ends.is_set():
+        cursor.execute("SELECT " + ", ".join(["CAST(? AS timestamptz)"] * 300), [datetime.datetime(2024, 1, 1)] * 300)
+        connect(Server="localhost").close()
+        logging.warning("still here")
+
+threads = [threading.Thread(target=work, args=(server,)) for server in ("localhost", "127.0.0.1", "localhost")]
+for thread in threads:
+    thread.start()
+ended = []
+for _ in range(100):
+    child = os.fork()
+    if child == 0:
+        signal.alarm(20)
+        logging.warning("a child")
+        connect(Server="localhost").cursor().execute("SELECT CAST(? AS timestamptz)", (datetime.datetime(2024, 1, 1),))
+        os._exit(0)
+    ended.append(os.waitpid(child, 0)[1])
+ends.set()
+print(set(ended))
+"""), "{0}\n")
+
     def test_open_connections_at_the_end(self):
         run_program("""
 postgresql.connection_pool.enabled = True

@@ -2,6 +2,7 @@
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/../.." && pwd)
 python=/usr/bin/python3
+call=("$0" "$@")
 with_server=($python "$root/tests/support/server.py")
 build_packages=(ccache cmake g++ libfmt-dev libgtest-dev ninja-build openssl postgresql python3-dev)
 
@@ -25,22 +26,48 @@ install_packages() {
         echo "Only root may install what is missing. Run this as root or with sudo, or install: $*" >&2
         return 1
     fi
-
-    # Debian starts a server of its own with some packages. Nobody asked for one, so it is told not to.
-    local policy=/usr/sbin/policy-rc.d
-    if [[ -e $policy ]]; then policy=; else printf '#!/bin/sh\nexit 101\n' | as_root install -m 755 /dev/stdin $policy; fi
-    local folder=/etc/postgresql-common/createcluster.d
-    as_root mkdir -p $folder
-    echo 'create_main_cluster = false' | as_root tee $folder/no-cluster.conf >/dev/null
-    as_root apt-get update -q >&2 &&
-        as_root env DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-upgrade --no-install-recommends "$@" >&2
+    # Whatever ends this script, it stays until everything is back in its place.
+    trap 'exit 130' INT
+    trap 'exit 143' TERM HUP
+    as_root bash -c "$(declare -f install_as_root); install_as_root \"\$@\"" install "$@" >&2
     local status=$?
-    as_root rm $folder/no-cluster.conf $policy
+    trap - INT TERM HUP
     return $status
+}
+
+# Debian starts a server of its own with some packages. Nobody asked for one, so it is told not to. One process of root does all
+# of this, and another one that comes meanwhile waits: each finds the machine as it was, and leaves it so.
+install_as_root() {
+    local policy=/usr/sbin/policy-rc.d cluster=/etc/postgresql-common/createcluster.d/no-cluster.conf lock ours
+    exec {lock}</var/lib/dpkg
+    flock --nonblock $lock || { echo "Waiting for somebody else who installs packages" && flock $lock; }
+    ours=$'#!/bin/sh\n# There while the packages of a driver for PostgreSQL are installed.\nexit 101'
+    if [[ -e $policy && $(<$policy) != "$ours" ]]; then policy=; fi  # One of ours is left when the power has failed.
+    trap "rm -f $policy $cluster" EXIT
+    trap 'exit 130' INT TERM HUP
+    [[ ! $policy ]] || { echo "$ours" >$policy && chmod 755 $policy; }
+    mkdir -p ${cluster%/*} && echo 'create_main_cluster = false' >$cluster
+    apt-get update -q && DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-upgrade --no-install-recommends "$@"
+}
+
+# With sudo, only installing needs root. What is built and run belongs to whoever called, who may come without sudo next time.
+leave_sudo() {
+    ((EUID == 0 && ${SUDO_UID:-0} != 0)) && [[ $(stat -c %u "$root") == "$SUDO_UID" ]] || return 0
+    exec setpriv --reuid "$SUDO_UID" --regid "$SUDO_GID" --init-groups \
+        env -u SUDO_UID HOME="$(getent passwd "$SUDO_UID" | cut -d: -f6)" USER="$SUDO_USER" LOGNAME="$SUDO_USER" "${call[@]}"
 }
 
 # build FOLDER TARGET CMAKE_ARGUMENT...: configures and builds; says nothing when there is nothing to do.
 build() {
+    leave_sudo
+    if [[ $(find "$root/build" ! -type l ! -writable -print -quit 2>/dev/null) ]]; then
+        echo "Another user has built here. To make it yours: sudo chown -R $(id -un) '$root/build'" >&2
+        return 1
+    fi
+    (flock 9 && build_alone "$@") 9<"$root"  # one at a time
+}
+
+build_alone() {
     local folder=$1 target=$2
     local done=$folder/built-$target
     shift 2

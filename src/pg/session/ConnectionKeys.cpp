@@ -1,5 +1,8 @@
 #include "pg/session/ConnectionKeys.h"
 
+#include <algorithm>
+#include <array>
+
 #include "pg/protocol/Settings.h"
 
 namespace {
@@ -50,7 +53,23 @@ constexpr TConnectionStringParam WithSameAsDefault(std::string_view text, TConne
     return key;
 }
 
-constexpr TConnectionStringParam keys[] = {
+// The keys of a protected road, which is taken only when one of these says so.
+template <std::size_t Count>
+constexpr auto WithSwitches(std::span<const std::string_view> switches, const TConnectionStringParam (&road)[Count]) {
+    auto keys = std::to_array(road);
+    for (auto& key : keys)
+        if (std::ranges::count(switches, key.Name) == 0) key.Switches = switches;
+    return keys;
+}
+
+template <std::size_t... Counts> constexpr auto Join(const std::array<TConnectionStringParam, Counts>&... parts) {
+    std::array<TConnectionStringParam, (Counts + ...)> keys{};
+    auto next = keys.begin();
+    ((next = std::ranges::copy(parts, next).out), ...);
+    return keys;
+}
+
+constexpr TConnectionStringParam loginKeys[] = {
     ConnectionKey<&S::Host>("Data Source", {"Server", "Host"}),
     ConnectionKey<&S::Database>("Database"),
     ConnectionKey<&S::Username>("User ID", {"UserID", "UID", "User", "User Name", "UserName"}),
@@ -58,6 +77,10 @@ constexpr TConnectionStringParam keys[] = {
     ConnectionKey<&S::Timeout>("Connection Timeout", {"ConnectionTimeout", "Connect Timeout", "ConnectTimeout"}),
     Choice(ipVersions, ConnectionKey<&S::IPVersion>("IP Version", {"IPVersion"})),
     ConnectionKey<&S::TypeOptions, &PgTypeOptions::EnablePgGIS>("EnablePgGIS"),
+};
+
+constexpr std::string_view tlsSwitches[] = {"SSL Mode", "Use SSL"};
+constexpr TConnectionStringParam tlsKeys[] = {
     ConnectionKey<&S::SSLOptions, &TSSLOptions::Enabled>("Use SSL", {"UseSSL"}),
     ConnectionKey<&S::SSLOptions, &TSSLOptions::CA>("SSL CA Cert", {"SSL CACert", "SSLCACert"}),
     ConnectionKey<&S::SSLOptions, &TSSLOptions::Cert>("SSL Cert", {"SSLCert"}),
@@ -75,6 +98,10 @@ constexpr TConnectionStringParam keys[] = {
                                                                         {"SSLTrustServerCertificate"}),
     ConnectionKey<&S::SSLOptions, &TSSLOptions::IgnoreServerCertificateInsecurity>("Ignore Server Certificate Insecurity",
                                                                                    {"SSLIgnoreServerCertificateInsecurity"}),
+};
+
+constexpr std::string_view httpSwitches[] = {"Use Http"};
+constexpr TConnectionStringParam httpKeys[] = {
     ConnectionKey<&S::HttpOptions, &THttpOptions::Enabled>("Use Http", {"UseHttp"}),
     ConnectionKey<&S::HttpOptions, &THttpOptions::Url>("Http Url", {"HttpUrl"}),
     ConnectionKey<&S::HttpOptions, &THttpOptions::Username>("Http User Name", {"Http Username", "HttpUsername"}),
@@ -84,10 +111,17 @@ constexpr TConnectionStringParam keys[] = {
                                                                                                   {"HttpAuthenticationType"})),
     ConnectionKey<&S::HttpOptions, &THttpOptions::TrustServerCertificate>("Http Trust Server Certificate",
                                                                           {"HttpTrustServerCertificate"}),
+};
+
+constexpr TConnectionStringParam proxyKeys[] = {
     ConnectionKey<&S::ProxyOptions, &TProxyOptions::Hostname>("Proxy Host Name", {"Proxy Hostname", "ProxyHostname"}),
     ConnectionKey<&S::ProxyOptions, &TProxyOptions::Port>("Proxy Port", {"ProxyPort"}),
     ConnectionKey<&S::ProxyOptions, &TProxyOptions::Username>("Proxy User Name", {"Proxy Username", "ProxyUsername"}),
     Secret(ConnectionKey<&S::ProxyOptions, &TProxyOptions::Password>("Proxy Password", {"ProxyPassword"})),
+};
+
+constexpr std::string_view sshSwitches[] = {"Use SSH"};
+constexpr TConnectionStringParam sshKeys[] = {
     ConnectionKey<&S::SSHOptions, &TSSHOptions::Enabled>("Use SSH", {"UseSSH"}),
     ConnectionKey<&S::SSHOptions, &TSSHOptions::Hostname>("SSH Host Name", {"SSH Hostname", "SSHHostname"}),
     ConnectionKey<&S::SSHOptions, &TSSHOptions::Port>("SSH Port", {"SSHPort"}),
@@ -98,6 +132,9 @@ constexpr TConnectionStringParam keys[] = {
                                                                           {"SSH ClientKeyPassword", "SSHClientKeyPassword"})),
     ConnectionKey<&S::SSHOptions, &TSSHOptions::ServerKey>("SSH Server Key", {"SSH ServerKey", "SSHServerKey"}),
     ConnectionKey<&S::SSHOptions, &TSSHOptions::Path>("SSH Storage Path", {"SSH StoragePath", "SSHStoragePath"}),
+};
+
+constexpr TConnectionStringParam sessionKeys[] = {
     Choice(protocolVersions, ConnectionKey<&S::ProtocolVersion>("Protocol", {"Protocol Version", "ProtocolVersion"})),
     WithSameAsDefault("5432", ConnectionKey<&S::Port>("Port")),
     ConnectionKey<&S::Schema>("Schema", {"Initial Schema", "InitialSchema"}),
@@ -106,6 +143,9 @@ constexpr TConnectionStringParam keys[] = {
     ConnectionKey<&S::MultipleConnections>("Multiple Connections", {"MultipleConnections"}),
     ConnectionKey<&S::UuidWithBraces>("Uuid With Braces", {"UuidWithBraces"}),
 };
+
+constexpr auto keys = Join(std::to_array(loginKeys), WithSwitches(tlsSwitches, tlsKeys), WithSwitches(httpSwitches, httpKeys),
+                           std::to_array(proxyKeys), WithSwitches(sshSwitches, sshKeys), std::to_array(sessionKeys));
 
 }  // namespace
 

@@ -127,9 +127,7 @@ std::optional<std::vector<Piece>> Split(std::string_view text) {
 // The clock on the wall, with its offset.
 ParsedTimeStamp LocalNow() {
     const auto now = std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now());
-    const std::time_t seconds = std::chrono::system_clock::to_time_t(std::chrono::floor<std::chrono::seconds>(now));
-    std::tm local{};
-    localtime_r(&seconds, &local);
+    const std::tm local = ToLocalTime(std::chrono::system_clock::to_time_t(std::chrono::floor<std::chrono::seconds>(now)));
     const auto since2000 = now.time_since_epoch().count() - (DayOf2000 - DayOf1970) * PgDayTicks;
     const auto [days, ticks] = SplitTicks(since2000 + local.tm_gmtoff * 1'000'000);
     return {days, ticks, static_cast<int>(local.tm_gmtoff)};

@@ -2,12 +2,11 @@
 
 #include <algorithm>
 #include <array>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <limits>
+#include <span>
 #include <vector>
 
+#include "runtime/BufferedFileStream.h"
 #include "runtime/Bytes.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
@@ -119,14 +118,23 @@ void AddByRule(std::vector<Period>& periods, std::string_view rule) {
     }
 }
 
+// Empty when it cannot be read, as a folder.
+std::string ReadAll(const std::string& path) {
+    try {
+        TBufferedFileStream file(path, TBufferedFileStream::Mode::Read, 0);
+        std::string data(static_cast<std::size_t>(file.Seek(0, TBufferedFileStream::Origin::End)), '\0');
+        file.Seek(0, TBufferedFileStream::Origin::Beginning);
+        file.Read(std::as_writable_bytes(std::span(data)));
+        return data;
+    } catch (const Exception&) {
+        return {};
+    }
+}
+
 // Empty for an unknown zone.
 std::vector<Period> ReadFile(const std::string& timeZone) {
     // The name comes from the server. It may be empty, or that of a folder such as America.
-    const std::string path = "/usr/share/zoneinfo/" + timeZone;
-    std::error_code unreadable;
-    if (timeZone.find("..") != timeZone.npos || !std::filesystem::is_regular_file(path, unreadable)) return {};
-    std::ifstream file(path, std::ios::binary);
-    const std::string data(std::istreambuf_iterator<char>(file), {});
+    const std::string data = timeZone.find("..") == timeZone.npos ? ReadAll("/usr/share/zoneinfo/" + timeZone) : "";
     std::string_view rest = data, starts, numbers, types, names;
     bool isWhole = data.starts_with("TZif");
     const auto take = [&](std::size_t size) {

@@ -3,7 +3,6 @@
 #include <fmt/printf.h>
 
 #include <algorithm>
-#include <ctime>
 #include <functional>
 
 #include "records/filter/BoolParser.h"
@@ -18,9 +17,7 @@ using enum TExpressionType;
 namespace {
 
 DateTime Now() {
-    const std::time_t now = std::time(nullptr);
-    std::tm local{};
-    localtime_r(&now, &local);
+    const std::tm local = ToLocalTime(std::time(nullptr));
     return EncodeDateTime({local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec, 0});
 }
 

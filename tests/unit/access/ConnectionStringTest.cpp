@@ -14,6 +14,8 @@ struct Settings : ConnectionSettings {
     Colour Shade = Colour::coRed;
     bool Fast = false;
     Colour Safety = Colour::coRed;
+    bool IsArmoured = false;
+    std::string Armour;
 
     bool operator==(const Settings&) const = default;
 };
@@ -31,6 +33,7 @@ constexpr TConnectionStringParam ownKeys[] = {
             }),
     ConnectionKey<&Settings::Level>("Level"),
 };
+constexpr std::string_view switches[] = {"Armoured", "Fast"};
 constexpr TConnectionStringParam serverKeys[] = {
     ConnectionKey<&Settings::Host>("Data Source", {"Server", "Host"}),
     Changed(ConnectionKey<&Settings::Password>("Password", {"PWD"}), [](auto& key) { key.Secret = true; }),
@@ -41,6 +44,8 @@ constexpr TConnectionStringParam serverKeys[] = {
                 key.Members = colours;
                 key.OnlyMembers = true;
             }),
+    Changed(ConnectionKey<&Settings::Armour>("Armour", {"Plate"}), [](auto& key) { key.Switches = switches; }),
+    ConnectionKey<&Settings::IsArmoured>("Armoured", {"IsArmoured"}),
 };
 
 class ConnectionStringTest : public testing::Test {
@@ -79,20 +84,27 @@ TEST_F(ConnectionStringTest, AppliesPairs) {
 }
 
 TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
-    const std::pair<const char*, const char*> cases[] = {
+    const std::string how = ". A connection is written like Server=localhost;Port=5432;Database=shop;User=me;Password=...";
+    const std::string noPair = "A piece of the connection string is no pair of name and value" + how;
+    const std::string noSeparator = "Connection parameters must be separated by semicolons" + how;
+    const std::string unknown = "Connection parameter name is unknown: ";
+    const std::pair<const char*, std::string> cases[] = {
         {"Port=1;=5", "Connection parameter name missing"},
         {"port=1;PORT=2", "Connection parameter can't be added twice: PORT"},
-        {"Port=1;Foo=1", "Connection parameter name is unknown: Foo"},
-        {"postgresql://me:secret@here/db?a=b", "Connection parameter name is unknown: postgresql"},
-        {"Server=here password = secret", "Connection parameters must be separated by semicolons"},
-        {"Server=here,Level=5", "Connection parameters must be separated by semicolons"},
-        {"Server=here&pwd:secret", "Connection parameters must be separated by semicolons"},
-        {"Password=secret|Server=here", "Connection parameters must be separated by semicolons"},
-        {"Password:secret=", "A piece of the connection string is no pair of name and value"},
-        {"Password secret=", "A piece of the connection string is no pair of name and value"},
-        {"Password=a;b;b;Port=1", "A piece of the connection string is no pair of name and value"},
+        {"Port=1;Foo=1", unknown + "Foo" + how},
+        {"postgresql://me:secret@here/db?a=b", unknown + "postgresql" + how},
+        {"postgresql://me:secret@here/db", noPair},
+        {"dbname=shop host=here", unknown + "dbname" + how},
+        {"host=here dbname=shop", noSeparator},
+        {"Server=here password = secret", noSeparator},
+        {"Server=here,Level=5", noSeparator},
+        {"Server=here&pwd:secret", noSeparator},
+        {"Password=secret|Server=here", noSeparator},
+        {"Password:secret=", noPair},
+        {"Password secret=", noPair},
+        {"Password=a;b;b;Port=1", noPair},
         {"Password=a;b=c", "The name behind Password is unknown. A value with a semicolon must stand in double quotes"},
-        {"Password='a;b'", "A piece of the connection string is no pair of name and value"},
+        {"Password='a;b'", noPair},
         {"Port=abc", "Invalid connection parameter or value:\r\n  Port=abc\r\n\"abc\" is an invalid integer"},
         {"Fast=yes", "Invalid connection parameter or value:\r\n  Fast=yes\r\n\"yes\" is not a valid boolean."},
         {"Safety=pink", "Invalid connection parameter or value:\r\n  Safety=pink\r\n\"pink\" is not one of its values"},
@@ -107,6 +119,28 @@ TEST_F(ConnectionStringTest, TakesArgumentsVerbatim) {
     EXPECT_EQ(Read("Port", "Server=h", arguments), "5433");
     EXPECT_EQ(Read("Colour", "Server=h", arguments), "Blue");
     EXPECT_EQ(Read("Port", "Port=1", {{"PORT", "2"}}), "Connection parameter can't be added twice: PORT");
+}
+
+// Silence would leave a session without the protection that somebody had in mind.
+TEST_F(ConnectionStringTest, NeedsTheSwitchOfASetting) {
+    const std::string missing = "Armour has no effect without Armoured. Set Armoured as well, to False if it is meant to be off";
+    const std::tuple<const char*, ConnectionPairs, std::string> cases[] = {
+        {"Armour=steel", {}, missing},
+        {"Port=1", {{"plate", "steel"}}, missing},
+        {"Armour=steel", {{"ISARMOURED", "False"}}, "steel"},
+        {"Armoured=True", {{"plate", "steel"}}, "steel"},
+        {"Armour=steel;Fast=True", {}, "steel"},
+        {"Fast=0;Armour=steel", {}, "steel"},
+        {"Armour=", {}, ""},  // which asks for nothing
+    };
+    for (const auto& [text, arguments, outcome] : cases) EXPECT_EQ(Read("Armour", text, arguments), outcome) << text;
+
+    // What is written can be read.
+    for (const char* text : {"Armoured=False;Armour=steel", "Armour=steel;Armoured=True", "Fast=True;Armour=steel"}) {
+        const auto settings = builder.Read<Settings>(text);
+        EXPECT_EQ(builder.GetConnectionString(settings), text);
+        EXPECT_EQ(builder.Read<Settings>(builder.GetConnectionString(settings)), settings);
+    }
 }
 
 TEST_F(ConnectionStringTest, DropsOnlyTheUnknownPairsItIsToldTo) {

@@ -1,14 +1,11 @@
 #include "data/RecordStorage.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
-#include <atomic>
 #include <random>
-#include <thread>
 
 #include "runtime/Error.h"
+#include "unit/runtime/ForkProbe.h"
 
 namespace {
 
@@ -65,28 +62,11 @@ TEST(ArenaTest, WorksInAForkedChild) {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "The sanitizer's own allocator may be locked in a forked child";
 #endif
-    const auto useMemory = [](int chunks) {
+    ExpectToWorkInForkedChildren([] {
         const ReusedMemory reused;
         Arena arena;
-        for (; chunks > 0; --chunks) arena.Allocate(2 << 20);
-    };
-    std::atomic<bool> isOver = false;
-    std::thread other([&] {
-        while (!isOver) useMemory(20);
+        for (int chunks = 0; chunks < 20; ++chunks) arena.Allocate(2 << 20);
     });
-    int status = 0;
-    for (int i = 0; i < 50 && status == 0; ++i) {
-        const pid_t child = fork();
-        if (child == 0) {
-            alarm(10);  // ends it when it hangs
-            useMemory(1);
-            _exit(0);
-        }
-        waitpid(child, &status, 0);
-    }
-    EXPECT_EQ(status, 0);
-    isOver = true;
-    other.join();
 }
 
 TEST(RecordStorageTest, ReleasesObjects) {

@@ -11,7 +11,9 @@
 
 #include "Peer.h"
 #include "net/AsyncReceiver.h"
+#include "net/Socket.h"
 #include "runtime/Error.h"
+#include "unit/runtime/ForkProbe.h"
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
@@ -369,4 +371,11 @@ TEST(Tcp, StopsReceivingFromAnyThread) {
     const auto start = std::chrono::steady_clock::now();
     std::make_unique<AsyncReceiver>(*vio, [] { return true; }).reset();
     EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
+}
+
+TEST(Tcp, FindsHostsInAForkedChild) {
+    ExpectToWorkInForkedChildren([] {
+        int error;
+        ASSERT_TRUE(ResolveHost("localhost", TIPVersion::ivIPBoth, error, {}));
+    });
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <set>
 
 #include "pg/protocol/Settings.h"
@@ -13,7 +14,7 @@ const TConnectionStringBuilder builder({PgConnectionKeys});
 TEST(ConnectionKeys, LeadToTheSettings) {
     const auto settings = builder.Read<PgSettings>(
         "Host=h;Port=0;User Name=u;SSL Chipher List=c;SSLMode=smverifyfull;Protocol Version=pv20;"
-        "HttpAuthenticationType=atBearerToken;IPVersion=ivIPBoth;SSHPort=2222;Use Unicode=1");
+        "UseHttp=0;HttpAuthenticationType=atBearerToken;IPVersion=ivIPBoth;SSHPort=2222;Use SSH=False;Use Unicode=1");
     EXPECT_EQ(settings.Host, "h");
     EXPECT_EQ(settings.SSLOptions.Cipher, "c");
     EXPECT_EQ(settings.SSLMode, TSSLMode::smVerifyFull);
@@ -24,8 +25,20 @@ TEST(ConnectionKeys, LeadToTheSettings) {
     EXPECT_TRUE(settings.TypeOptions.UseUnicode);
     EXPECT_EQ(builder.GetConnectionString(settings),
               "Data Source=h;User ID=u;IP Version=ivIPBoth;SSL Cipher List=c;SSL Mode=smVerifyFull;"
-              "Http Authentication Type=atBearerToken;SSH Port=2222;Protocol=pv20;Use Unicode=True");
+              "Use Http=False;Http Authentication Type=atBearerToken;Use SSH=False;SSH Port=2222;Protocol=pv20;Use Unicode=True");
     EXPECT_THROW(builder.Read<PgSettings>("SSL Mode=require"), EConnectionStringError);
+}
+
+// Only the roads that protect a session have switches.
+TEST(ConnectionKeys, NeedTheSwitchOfTheirRoad) {
+    for (const auto& key : PgConnectionKeys) {
+        const std::string road(key.Name.substr(0, key.Name.find(' ')));
+        const std::map<std::string, std::string> switches{
+            {"SSL", "SSL Mode"}, {"Ignore", "SSL Mode"}, {"Trust", "SSL Mode"}, {"Http", "Use Http"}, {"SSH", "Use SSH"}};
+        const auto found = key.Name == "SSL Mode" ? switches.end() : switches.find(road);
+        EXPECT_EQ(key.Switches.empty() ? "" : key.Switches.front(), found == switches.end() ? "" : found->second) << key.Name;
+    }
+    EXPECT_EQ(builder.Read<PgSettings>("SSL Cert=x;UseSSL=False").SSLOptions.Cert, "x");
 }
 
 TEST(ConnectionKeys, Defaults) {

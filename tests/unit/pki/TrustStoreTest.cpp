@@ -1,15 +1,11 @@
 #include "pki/TrustStore.h"
 
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <atomic>
-#include <thread>
 
 #include "TestCertificates.h"
 #include "pki/CrlCache.h"
 #include "runtime/Error.h"
+#include "unit/runtime/ForkProbe.h"
 
 namespace {
 
@@ -70,24 +66,7 @@ TEST(TrustStore, UnderstandsTheSystem) {
 
 TEST(TrustStore, AChildDoesNotWaitForItsParentsThreads) {
     const auto stranger = TestCertificates::Load("root");
-    const auto& subject = stranger->GetSubjectName();
-    std::atomic<bool> isOver = false;
-    std::thread other([&] {
-        while (!isOver) SystemTrustStore().FindBySubject(subject);
-    });
-    int status = 0;
-    for (int i = 0; i < 50 && status == 0; ++i) {
-        const pid_t child = fork();
-        if (child == 0) {
-            alarm(10);  // ends it when it hangs
-            SystemTrustStore().FindBySubject(subject);
-            _exit(0);
-        }
-        waitpid(child, &status, 0);
-    }
-    EXPECT_EQ(status, 0);
-    isOver = true;
-    other.join();
+    ExpectToWorkInForkedChildren([&] { SystemTrustStore().FindBySubject(stranger->GetSubjectName()); });
 }
 
 TEST(CrlCache, AsksOnceUntilTheNextUpdate) {

@@ -7,6 +7,7 @@
 #include <ctime>
 #include <limits>
 
+#include "ForkProbe.h"
 #include "runtime/Error.h"
 
 // Checksum of date.fromordinal(n) over every day that Python has.
@@ -307,4 +308,8 @@ TEST(DateTimeTest, AFailedScanStandsWhereItStopped) {
     EXPECT_FALSE(ScanTime(text, syntax, fields, zone));
     text = "01/Jan/2020";
     EXPECT_THROW(ScanDate(text, syntax, fields), EConvertError);
+}
+
+TEST(DateTimeTest, LocalTimeInAForkedChild) {
+    ExpectToWorkInForkedChildren([] { GetUtcOffsetSecondsAt({2024, 7, 1}); });
 }

@@ -1,12 +1,8 @@
 #include "runtime/Encoding.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
-#include <atomic>
-#include <thread>
-
+#include "ForkProbe.h"
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
 
@@ -89,22 +85,5 @@ TEST(Encoding, ByNumber) {
 }
 
 TEST(Encoding, WorksInAForkedChild) {
-    const auto convert = [] { Encoding::GetEncoding(51932).Encode("\u3042"); };
-    std::atomic<bool> isOver = false;
-    std::thread other([&] {
-        while (!isOver) convert();
-    });
-    int status = 0;
-    for (int i = 0; i < 50 && status == 0; ++i) {
-        const pid_t child = fork();
-        if (child == 0) {
-            alarm(10);  // ends it when it hangs
-            convert();
-            _exit(0);
-        }
-        waitpid(child, &status, 0);
-    }
-    EXPECT_EQ(status, 0);
-    isOver = true;
-    other.join();
+    ExpectToWorkInForkedChildren([] { Encoding::GetEncoding(51932).Encode("\u3042"); });
 }

@@ -1,6 +1,7 @@
 #include "runtime/Sync.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -90,6 +91,18 @@ TEST(SyncTest, WorkerMayBeDestroyedOnItsOwnThread) {
         ready.Set();
         gone.Wait();
         EXPECT_TRUE(wasCurrent);
+    }
+}
+
+// A program that blocks or handles a signal does so on its own threads.
+TEST(SyncTest, ThreadsTakeNoSignals) {
+    sigset_t before, after, inside;
+    pthread_sigmask(SIG_SETMASK, nullptr, &before);
+    WorkerThread([&](std::stop_token) { pthread_sigmask(SIG_SETMASK, nullptr, &inside); });
+    pthread_sigmask(SIG_SETMASK, nullptr, &after);
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP, SIGALRM, SIGCHLD, SIGUSR1, SIGPROF, SIGRTMAX}) {
+        EXPECT_EQ(sigismember(&inside, signal), 1) << signal;
+        EXPECT_EQ(sigismember(&before, signal), sigismember(&after, signal)) << signal;
     }
 }
 

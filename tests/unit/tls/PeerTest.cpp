@@ -1,4 +1,7 @@
 #include "tls/SecureConnection.h"
+
+#include <netinet/tcp.h>
+
 #include "unit/net/Peer.h"
 #include "unit/tls/Engines.h"
 
@@ -415,29 +418,46 @@ TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
     EXPECT_EQ(ReadText(connection, 5), "late\n");
 }
 
-// It said that this is the end, so it need not hear our answer.
+// It said that this is the end, so it need not hear our answer. When we notice makes no difference.
 TEST_F(PeerTest, AServerThatIsGoneAfterItsGoodbye) {
-    const auto options = Options({spTls12}, suites);
     TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
     listener.SetBindAddress("127.0.0.1");
     listener.Bind();
     listener.Listen(1);
-    std::jthread server([&] {
-        const auto tcp = listener.Accept();
-        TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(ServerOptions(options, false)));
-        connection.Handshake();
-        connection.Send(AsBytes("last words"));
-        connection.Shutdown();
-        const linger none{1, 0};
-        setsockopt(tcp->GetSocket()->Handle(), SOL_SOCKET, SO_LINGER, &none, sizeof none);
-        tcp->Close();
-    });
-    TVkVioTcp tcp("127.0.0.1", listener.GetLocalPort(), TIPVersion::ivIPv4);
-    tcp.Connect();
-    TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
-    connection.Handshake();
-    server.join();
-    EXPECT_EQ(ReadText(connection, 100), "last words");
+    for (const auto version : {spTls12, spTls13}) {
+        const auto options = Options({version}, suites);
+        const auto meet = [&](const std::string& lastWords, bool resets, auto talk) {
+            std::jthread server([&] {
+                const auto tcp = listener.Accept();
+                // What is written in a row comes in one piece, the end of the handshake included.
+                tcp->SetSocketOption(IPPROTO_TCP, TCP_CORK, 1);
+                TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(ServerOptions(options, false)));
+                connection.Handshake();
+                if (!lastWords.empty()) connection.Send(AsBytes(lastWords));
+                connection.Shutdown();
+                tcp->SetSocketOption(IPPROTO_TCP, TCP_CORK, 0);
+                const linger none{resets, 0};
+                setsockopt(tcp->GetSocket()->Handle(), SOL_SOCKET, SO_LINGER, &none, sizeof none);
+                tcp->Close();
+            });
+            TVkVioTcp tcp("127.0.0.1", listener.GetLocalPort(), TIPVersion::ivIPv4);
+            tcp.Connect();
+            TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
+            connection.Handshake();
+            server.join();
+            talk(connection);
+            EXPECT_EQ(ReadText(connection, 100), lastWords);
+        };
+        meet("", false, [](auto&) {});
+        meet("last words", true, [](auto&) {});
+        meet("last words", true, [](auto& connection) {
+            const auto sendForEver = [&] {
+                for (;;) connection.Send(AsBytes("x"));
+            };
+            EXPECT_THROW(sendForEver(), SocketException);
+            EXPECT_THROW(sendForEver(), SocketException);
+        });
+    }
 }
 
 TEST_F(PeerTest, LargeDataBothWaysAtOnce) {

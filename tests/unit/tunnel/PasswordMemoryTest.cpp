@@ -46,6 +46,8 @@ TEST_F(PasswordMemory, NothingIsLeftAfterTheConnection) {
                                       {"Database", ReadEnvironment("PGDATABASE", "postgres")},
                                       {"User", user},
                                       {"SSL Mode", mode},
+                                      {"Use SSH", "False"},
+                                      {"Use Http", "False"},
                                       {"SSL CA Cert", ReadEnvironment("PGSSLROOTCERT")}};
                 for (const char* name :
                      {"SSL Key Password", "SSH Password", "SSH Client Key Password", "Http Password", "Proxy Password"}) {
