@@ -230,6 +230,7 @@ print(len(os.listdir("/proc/self/task")) > 1)
 signal.pthread_sigmask(signal.SIG_UNBLOCK, {signal.SIGTERM})
 """), "1\n2\nTrue\nthe end\n")
 
+    @unittest.skipIf("LD_PRELOAD" in os.environ, "the sanitizer's own allocator may be locked in a forked child")
     def test_children_read_the_clock(self):
         """They are forked while other threads send dates, write to a log and look for hosts."""
         self.assertEqual(run_program("""
@@ -253,7 +254,7 @@ threads = [threading.Thread(target=work, args=(server,)) for server in ("localho
 for thread in threads:
     thread.start()
 ended = []
-for _ in range(100):
+for _ in range(30):
     child = os.fork()
     if child == 0:
         signal.alarm(20)

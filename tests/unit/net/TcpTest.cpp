@@ -374,6 +374,9 @@ TEST(Tcp, StopsReceivingFromAnyThread) {
 }
 
 TEST(Tcp, FindsHostsInAForkedChild) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer's own allocator may be locked in a forked child";
+#endif
     ExpectToWorkInForkedChildren([] {
         int error;
         ASSERT_TRUE(ResolveHost("localhost", TIPVersion::ivIPBoth, error, {}));
