@@ -51,9 +51,7 @@ ParameterTypes TypeFinder::GetTypes() const {
 void TypeFinder::Accept(StatementDescription description) {
     description_ = std::move(description);
     accepted_ = types_;
-    if (!inferred_.empty()) return;
-    asked_ = GetTypes();
-    inferred_ = description_.ParamTypes;
+    if (first_.Inferred.empty()) first_ = {GetTypes(), description_.ParamTypes};
 }
 
 bool TypeFinder::GoesOn() {
@@ -67,8 +65,7 @@ bool TypeFinder::GoesOn() {
 
 KnownStatement TypeFinder::GetResult() const {
     auto known = rules_.Interpret(description_, GetTypes(), kinds_);
-    known.AskedTypes = asked_;
-    known.InferredTypes = inferred_;
+    known.First = first_;
     return known;
 }
 
@@ -168,13 +165,12 @@ std::vector<KnownStatement> FindTypes(TextDescriber& describer, const ParsedSql&
                                       const std::set<std::shared_ptr<KnownStatement>>& statements,
                                       std::optional<EPgError> refusal) {
     if (const auto& known = **statements.begin(); statements.size() == 1 && !known.IsNew) {
-        const ParameterTypes types[] = {known.AskedTypes, known.DeclaredTypes};
+        const ParameterTypes types[] = {known.First.Declared, known.DeclaredTypes};
         const auto descriptions = describer.DescribeTogether(types);
-        if (descriptions.size() == 2 && descriptions[0].ParamTypes == known.InferredTypes &&
+        if (descriptions.size() == 2 && descriptions[0].ParamTypes == known.First.Inferred &&
             descriptions[1].ParamTypes == known.ParamTypes) {
             auto again = rules.Interpret(descriptions[1], known.DeclaredTypes, known.Kinds);
-            again.AskedTypes = known.AskedTypes;
-            again.InferredTypes = known.InferredTypes;
+            again.First = known.First;
             return {again};
         }
     }
@@ -196,7 +192,6 @@ std::vector<KnownStatement> FindTypes(TextDescriber& describer, const ParsedSql&
         }
         std::erase_if(open, [](auto* finder) { return !finder->GoesOn(); });
     }
-    if (finders.size() == 1) describer.GoOnWith(finders.front().GetDescription());
     std::vector<KnownStatement> result;
     for (const auto& finder : finders) result.push_back(finder.GetResult());
     return result;
