@@ -135,7 +135,7 @@ private:
     // The nearest part of what the marker is compared with; an end if it is not compared.
     const SqlLexem& GetOther() const {
         const auto isLink = [&](int lexem) { return Compares(lexems_[lexem]) || lexems_[lexem].Code == kwNot; };
-        const bool isInList = bracket_ >= 0 && IsOneOf(lexems_[bracket_ - 1], {"IN"});
+        const bool isInList = bracket_ >= 0 && IsOneOf(lexems_[bracket_ - 1], {"IN"}) && !IsQuery(bracket_);
         int other = isInList ? bracket_ - 2 : first_ - 1;
         if (isInList || Compares(lexems_[other])) {
             const int bracket = lexems_[other].Bracket;
@@ -184,9 +184,8 @@ MarkerPlace FindPlace(const SqlLexems& lexems, int marker) { return PlaceFinder(
 
 bool IsCondition(const SqlLexems& lexems, int marker) {
     for (int inner = marker; inner >= 0; inner = lexems[inner].Bracket) {
-        const auto& clause = lexems[lexems[inner].Clause];
-        const bool goesOnOutside = clause.Code == kwFrom && clause.Clause < 0;  // extract(day FROM :a)
-        if (clause.Code != lkEnd && !goesOnOutside) return clause.Code == kwWhere || clause.Code == kwFrom;
+        const int code = lexems[lexems[inner].Clause].Code;
+        if (code != lkEnd && code != kwWhere && code != kwFrom) return false;
     }
-    return false;
+    return true;
 }

@@ -183,7 +183,7 @@ public:
             if (!change.InDollarBlock) {
                 const auto place = FindPlace(lexems, change.Lexem);
                 number = static_cast<int>(sql_.Bound.size()) + 1;
-                if (comparesExpressions && !IsCondition(lexems, change.Lexem))
+                if (comparesExpressions && place != MarkerPlace::Column && !IsCondition(lexems, change.Lexem))
                     number = numbers.emplace(std::pair(change.Param, place), number).first->second;
                 if (number > std::ssize(sql_.Bound)) {
                     sql_.Bound.push_back(change.Param);

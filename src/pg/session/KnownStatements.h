@@ -26,6 +26,7 @@ struct KnownStatement {
     bool IsNew = false;
     ParameterTypes Kinds;          // of its values, 0 where they do not matter
     ParameterTypes DeclaredTypes;  // what the server is told of them, 0 where it decides
+    bool FitsAllValues = false;    // else they were right for the last ones, while larger ones may need types of their own
     // What it was told at first, and what it has inferred then. When that changes, so may the above.
     struct {
         ParameterTypes Declared;

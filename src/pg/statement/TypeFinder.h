@@ -39,6 +39,7 @@ public:
 private:
     bool Change(const EPgError& refusal);
     std::uint32_t GetNext(std::size_t param) const;
+    bool MayBeTakenForText(std::size_t param) const;
     int GetRank(std::size_t param) const;
 
     TextDescriber& describer_;
