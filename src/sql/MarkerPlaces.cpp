@@ -135,11 +135,13 @@ private:
     // The nearest part of what the marker is compared with; an end if it is not compared.
     const SqlLexem& GetOther() const {
         const auto isLink = [&](int lexem) { return Compares(lexems_[lexem]) || lexems_[lexem].Code == kwNot; };
-        const bool isInList = bracket_ >= 0 && IsOneOf(lexems_[bracket_ - 1], {"IN"});
+        const bool isInList = bracket_ >= 0 && IsOneOf(lexems_[bracket_ - 1], {"IN"}) && !IsQuery(bracket_);
         int other = isInList ? bracket_ - 2 : first_ - 1;
         if (isInList || Compares(lexems_[other])) {
-            if (lexems_[other].Code == kwBetween) {  // its AND
-                while (lexems_[other].Bracket != bracket_ || !IsOneOf(lexems_[other], {"BETWEEN"})) --other;
+            const int bracket = lexems_[other].Bracket;
+            while (lexems_[other].Code == kwBetween && IsOneOf(lexems_[other], {"AND"})) {  // behind what it goes up to
+                do --other;
+                while (lexems_[other].Bracket != bracket || lexems_[other].Code != kwBetween);
             }
             while (isLink(other) || lexems_[other].Code == syClose) --other;
             return lexems_[other];
@@ -182,9 +184,8 @@ MarkerPlace FindPlace(const SqlLexems& lexems, int marker) { return PlaceFinder(
 
 bool IsCondition(const SqlLexems& lexems, int marker) {
     for (int inner = marker; inner >= 0; inner = lexems[inner].Bracket) {
-        const auto& clause = lexems[lexems[inner].Clause];
-        if (clause.Clause >= 0) return clause.Code == kwWhere || clause.Code == kwFrom;
-        if (clause.Code != lkEnd && clause.Code != kwFrom) return clause.Code == kwWhere;  // extract(day FROM :a) goes on outside
+        const int code = lexems[lexems[inner].Clause].Code;
+        if (code != lkEnd && code != kwWhere && code != kwFrom) return false;
     }
-    return false;
+    return true;
 }

@@ -19,5 +19,6 @@ enum class MarkerPlace : std::uint8_t {
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 MarkerPlace FindPlace(const SqlLexems& lexems, int marker);
 
-// Whether the marker is read before rows are grouped or told apart. Behind that, the server compares expressions.
+// Whether the marker stands in FROM or WHERE and in no other part of a query around that. Only what is read later is grouped, and
+// there the server compares expressions.
 bool IsCondition(const SqlLexems& lexems, int marker);

@@ -12,9 +12,7 @@ namespace {
 
 using enum TParsedSQLType;
 
-bool ContinuesWord(char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$' || (c & 0x80);
-}
+bool ContinuesWord(char c) { return IsLetter(c) || IsDigit(c) || c == '_' || c == '$' || (c & 0x80); }
 
 template <class Key> using TypeOf = std::pair<Key, TParsedSQLType>;
 template <class Key, std::size_t N> TParsedSQLType Find(const TypeOf<Key> (&types)[N], Key key, TParsedSQLType otherwise) {
@@ -132,8 +130,8 @@ struct Change {
     int Lexem = 0;   // the marker's number
     bool HasName = true;
     bool InDollarBlock = false;
-    bool HasBlankBefore = false;  // else the "$n" would be a part of the word or number there
-    bool HasBlankBehind = false;
+    bool NeedsBlankBefore = false;  // else the "$n" would be a part of the word or number there
+    bool NeedsBlankBehind = false;
 };
 
 // Collects them, and gives each marker its parameter.
@@ -155,8 +153,8 @@ public:
     void Add(std::string_view part, Change change) {
         const auto offset = static_cast<std::size_t>(part.data() - text_.data());
         const auto continuesWord = [&](std::size_t pos) { return pos < part.size() && ContinuesWord(part[pos]); };
-        change.HasBlankBefore = change.Start > 0 && continuesWord(change.Start - 1);
-        change.HasBlankBehind = continuesWord(change.End);
+        change.NeedsBlankBefore = change.Start > 0 && continuesWord(change.Start - 1);
+        change.NeedsBlankBehind = continuesWord(change.End);
         change.Start += offset;
         change.End += offset;
         changes_.push_back(change);
@@ -185,19 +183,19 @@ public:
             if (!change.InDollarBlock) {
                 const auto place = FindPlace(lexems, change.Lexem);
                 number = static_cast<int>(sql_.Bound.size()) + 1;
-                if (comparesExpressions && !IsCondition(lexems, change.Lexem))
+                if (comparesExpressions && place != MarkerPlace::Column && !IsCondition(lexems, change.Lexem))
                     number = numbers.emplace(std::pair(change.Param, place), number).first->second;
                 if (number > std::ssize(sql_.Bound)) {
                     sql_.Bound.push_back(change.Param);
                     sql_.Places.push_back(place);
                 }
             }
-            if (change.HasBlankBefore) sql_.Text += ' ';
+            if (change.NeedsBlankBefore) sql_.Text += ' ';
             const auto start = sql_.Text.size();
             sql_.Text.append("$").append(std::to_string(number));
             sql_.Markers.push_back({change.Param, start, sql_.Text.size(), change.InDollarBlock, change.HasName});
             sql_.HasDollarMarkers |= change.InDollarBlock;
-            if (change.HasBlankBehind) sql_.Text += ' ';
+            if (change.NeedsBlankBehind) sql_.Text += ' ';
         }
         sql_.Text.append(text_, copied);
     }

@@ -33,8 +33,8 @@ struct ParsedSql : TextFacts {
     bool AsksForData = false;           // one of the statements is COPY ... FROM STDIN
     bool IsCall = false;                // CreateProcCall has made it: each marker has the type of its parameter
 
-    // The row of an INSERT ... VALUES (...), brackets included, when a list of such rows does exactly
-    // what the statement does row by row. Both are 0 otherwise.
+    // The row of an INSERT ... VALUES (...), brackets included, when as far as the text tells a list of such rows does what the
+    // statement does row by row. Both are 0 otherwise.
     std::size_t ValuesStart = 0;
     std::size_t ValuesEnd = 0;
     std::string InsertTable;  // the name of its table as the INSERT writes it

@@ -53,7 +53,7 @@ void SqlLexems::Add(int code, std::size_t start, std::size_t end) {
 // stands a name.
 int SqlLexems::JoinWords(int code) {
     const auto& last = (*this)[Count() - 1];
-    if (code >= kwAll && (last.Code == syDot || last.Code == kwInto)) return lkIdent;
+    if (last.Code == syDot || last.Code == kwInto) return lkIdent;
     const bool isTest = last.Code == kwIs || (last.Code == kwNot && (*this)[Count() - 2].Code == kwIs);
     if (isTest && (code == kwDistinct || (code == kwFrom && last.Code == kwIs))) return kwIs;
     if (code == kwBetween) between_ = bracket_;

@@ -156,7 +156,7 @@ private:
         return std::nullopt;
     }
 
-    // What others have put there does not count, unless the user has named the folder.
+    // What others may have put there does not count, unless the folder is the user's own or he has named it.
     std::optional<Entry> FindEntry(const TQsFileStorage& folder) const {
         std::string name = name_;
         if (::access(folder.GetKeyFile(name).c_str(), F_OK) != 0) {  // it may have been met under another spelling
@@ -165,7 +165,8 @@ private:
             if (found != names.end()) name = *found;
         }
         const std::string file = folder.GetKeyFile(name);
-        if (!isFolderNamed_ && IsForeign(file)) return std::nullopt;
+        const bool isOurs = isFolderNamed_ || folder.GetPath() == ownFolder_;
+        if (!isOurs && IsForeign(file)) return std::nullopt;
         const auto key = folder.FindKey(name);
         return key ? std::optional(Entry{*key, file}) : std::nullopt;
     }

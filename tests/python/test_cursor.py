@@ -123,7 +123,7 @@ class ParameterTest(DatabaseTest):
             with self.subTest(value):
                 with self.assertRaises(postgresql.OperationalError) as raised:
                     self.cursor.execute(statement, (value,))
-                advice = re.search("^unsupported value type `[^ ]*`. (?:Pass|For an array pass .*, for JSON) (.*)$", str(raised.exception))
+                advice = re.search("^unsupported value type `[^ ]*`. (?:Pass|Write .*, and pass|For an array pass .*, for JSON) (.*)$", str(raised.exception))
                 self.assertEqual(self.fetch(statement, (eval(advice[1]),)), expected)
 
     def test_a_statement_that_takes_no_parameters(self):
@@ -495,6 +495,7 @@ class ParameterTypeTest(DatabaseTest):
                      (datetime.datetime(2024, 2, 3, 4, 5, tzinfo=datetime.timezone.utc), "timestamptz '2024-02-03 04:05+00'"),
                      (None, "NULL")]
         places = ["SELECT {}", "SELECT {}, {} UNION SELECT {}, {}", "SELECT greatest({}, {})", "SELECT CASE a WHEN 1 THEN {} ELSE {} END FROM kinds",
+                  "SELECT a FROM kinds WHERE {} IN (SELECT {} UNION SELECT {})",
                   "SELECT max(v) FROM (VALUES ({}), ({})) list(v)", "SELECT count(*) FROM kinds WHERE small * {} > 0", "SELECT small + {} FROM kinds",
                   "SELECT list -> {}, list ->> {}, plain -> {} FROM kinds", "SELECT count(*) FROM kinds WHERE list - {} = list",
                   "SELECT substring(name, {}) FROM kinds", "SELECT overloaded({})", "SELECT abs({})", "SELECT to_json({})::text",
@@ -591,7 +592,7 @@ class ParameterTypeTest(DatabaseTest):
     def test_values_are_not_narrowed(self):
         create_table("typed", "n int, small smallint, d date, r real")
         psql("INSERT INTO typed VALUES (3, 3, '2024-01-02', 65432.1)")
-        cases = [("n / :x", 2.0, 1.5), ("n * :x", 1.5, 4.5), ("n > :x", 2.5, True), ("small < :x", 40000, True),
+        cases = [("n / :x", 2.0, 1.5), ("n * :x", 1.5, 4.5), ("n > :x", 2.5, True), ("small < :x", 3, False), ("small < :x", 40000, True),
                  ("n = :x", 2 ** 40, False), ("d < :x", datetime.datetime(2024, 1, 2, 9), True), ("n / :x", 2, 1),
                  ("(r * :x)::numeric(9,2)::text", 0.31, "20283.95"), ("r = :x", 65432.1, True), ("r IN (:x, 1)", 65432.1, True)]
         for _ in range(4):

@@ -43,7 +43,7 @@ install_as_root() {
     flock --nonblock $lock || { echo "Waiting for somebody else who installs packages" && flock $lock; }
     ours=$'#!/bin/sh\n# There while the packages of a driver for PostgreSQL are installed.\nexit 101'
     if [[ -e $policy && $(<$policy) != "$ours" ]]; then policy=; fi  # One of ours is left when the power has failed.
-    trap "rm -f $policy $cluster" EXIT
+    trap "trap '' INT TERM HUP; rm -f $policy $cluster" EXIT  # also when somebody is impatient
     trap 'exit 130' INT TERM HUP
     [[ ! $policy ]] || { echo "$ours" >$policy && chmod 755 $policy; }
     mkdir -p ${cluster%/*} && echo 'create_main_cluster = false' >$cluster

@@ -5,8 +5,8 @@
 #include "pg/values/TypeCodes.h"
 #include "runtime/Variant.h"
 
-// What decides how a statement understands a value: the type that it has as a constant in SQL. 5 is an int4, b"a" a bytea. 0 for
-// what only the statement can tell: texts and NULL.
+// What decides how a statement understands a value: the server's type that is most like it. 5 is an int4, 2.5 a float8, b"a" a
+// bytea. 0 for what only the statement can tell: texts and NULL.
 std::uint32_t GetKind(const Variant& value);
 inline constexpr std::uint32_t LargeFloat = 1;  // a float8 that is no real and, on some servers, no numeric: 1e39, infinity
 

@@ -17,21 +17,26 @@
 
 using ParameterTypes = std::vector<std::uint32_t>;  // of $1, $2...
 
+inline bool HasAny(const ParameterTypes& types) {
+    return std::ranges::any_of(types, [](auto type) { return type != 0; });
+}
+
 // What a text is for values of certain kinds: how it ran last, or what is taken for granted of a new one.
 struct KnownStatement {
     bool IsNew = false;
     ParameterTypes Kinds;          // of its values, 0 where they do not matter
     ParameterTypes DeclaredTypes;  // what the server is told of them, 0 where it decides
-    // What it was told before it had inferred anything, and what it has inferred then. When that changes, so may the above.
-    ParameterTypes AskedTypes;
-    ParameterTypes InferredTypes;
+    bool FitsAllValues = false;    // else they were right for the last ones, while larger ones may need types of their own
+    // What it was told at first, and what it has inferred then. When that changes, so may the above.
+    struct {
+        ParameterTypes Declared;
+        ParameterTypes Inferred;
+    } First;
 
-    std::vector<std::uint32_t> ParamTypes;    // all 0 of a new one
-    std::vector<std::uint32_t> WireTypes;     // the built-in types whose formats their values have
+    ParameterTypes ParamTypes;                // as the server has them; of a new one those that are declared
+    ParameterTypes WireTypes;                 // the built-in types whose formats their values have
     TPgSQLItemDescs Columns;                  // as they came
     std::vector<std::int16_t> ResultFormats;  // the best for each column, or for all: 0 text, 1 binary; empty without columns
-    bool FitsAnyColumns = true;               // the formats are right however many columns there are
-    bool HasMoney = false;                    // among the parameters
     bool HasStyles = false;                   // what the texts of some columns mean depends on settings of the session
     bool CanBeHabit = false;                  // by itself it changes data at most, and no names or settings
     bool CanHavePlan = false;                 // besides, its values and constants keep their meaning in a plan
@@ -39,10 +44,6 @@ struct KnownStatement {
     std::uint64_t Changes = 0;  // of the session before that run
 
     StatementPlan Plan;
-
-    bool Declares() const {
-        return std::ranges::any_of(DeclaredTypes, [](auto type) { return type != 0; });
-    }
 };
 
 // The statements that ran before on a connection, by their texts and the kinds of their values. Nothing else decides what a run

@@ -15,8 +15,8 @@ inline constexpr int MaxParameters = 65535;  // of one statement
 // All arguments of the constructor must outlive the binder.
 class ParamBinder {
 public:
-    // `types` are those of the server's parameters. They are sure only when the server was asked just now; only then values
-    // travel in the binary format.
+    // `types` are those of the server's parameters. They are sure only when the server was asked just now; only then numbers
+    // and dates travel in the binary format.
     ParamBinder(const ParsedSql& sql, const TParamDescs& params, std::span<const std::uint32_t> types, bool areSure,
                 const CodecSettings& settings)
         : params_(params), bound_(sql.Bound), isCall_(sql.IsCall), types_(types), areSure_(areSure), settings_(settings) {}

@@ -94,8 +94,9 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() {
     for (auto& range : ranges_) {
         auto& known = range.Known;
         // Else the names of the text may mean other tables and functions by now.
-        const bool isSure = known->IsNew || known->Changes == changes_ ||
-                            (types_.FitsAnyTables(*known, range.Begin, range.End) && (options_.Items == 1 || !known->Declares()));
+        const bool isSure =
+            known->IsNew || known->Changes == changes_ ||
+            (types_.FitsAnyTables(*known, range.Begin, range.End) && (options_.Items == 1 || !HasAny(known->DeclaredTypes)));
         if (!isSure) {
             auto unknown = types_.GetUnknown(known->Kinds);
             if (known->DeclaredTypes != unknown.DeclaredTypes) return std::nullopt;  // they do not suit the text
@@ -104,13 +105,13 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() {
         if (known->IsNew) connection_.NoteText(sql_.Text);
         if (known->IsNew && (options_.Items > 1 || !types_.CanRunNewAtOnce())) return std::nullopt;
         if (!types_.CanRunAtOnce(*known, range.Begin, range.End)) return std::nullopt;
-        range.Types = types_.GetTypes(*known, range.Begin, range.End);
+        range.Types = types_.GetTypesToDeclare(*known, range.Begin, range.End);
     }
     Attempt attempt;
     auto& known = GetFirst();
     auto& protocol = connection_.GetProtocol();
-    const bool declares = std::ranges::count(ranges_.front().Types, 0U) < std::ssize(known.Kinds);
-    // So may the types that are declared, also when the names of the text mean other tables by now.
+    const bool declares = HasAny(ranges_.front().Types);
+    // Declared types may be, when the text is new or its names mean other tables by now.
     attempt.MayBeRefused = (known.IsNew || known.Changes != changes_) && declares;
     attempt.MayBeRefused |= known.IsNew && types_.MayBeRefused(options_.Item);
     attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
@@ -201,12 +202,12 @@ void StatementRun::LearnFromAnswer() {
     const auto& first = result_.Descriptions.front();
     const auto& last = known.IsNew ? first : result_.Descriptions.back();
     // Its types were chosen for others, and may not suit these.
-    const bool isOutdated = last.ParamTypes != known.ParamTypes || first.ParamTypes != known.InferredTypes;
+    const bool isOutdated = last.ParamTypes != known.ParamTypes || first.ParamTypes != known.First.Inferred;
     if (!known.IsNew && isOutdated) return Forget(known);
     if (!known.IsNew && last.Columns == known.Columns) return;
     auto next = types_.Interpret(last, known.DeclaredTypes, known.Kinds);
-    if (!known.IsNew) next.AskedTypes = known.AskedTypes;
-    if (!known.IsNew) next.InferredTypes = known.InferredTypes;
+    if (!known.IsNew) next.First = known.First;
+    next.FitsAllValues = known.FitsAllValues;
     next.Plan = known.Plan;
     Learn(ranges_.front().Known, std::move(next));
 }
@@ -257,8 +258,8 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
 void StatementRun::AddText(PgRequest& request, std::string_view name, const ItemRange& range,
                            std::span<const std::int16_t> resultFormats) const {
     const auto& known = *range.Known;
-    if (known.AskedTypes != (known.IsNew ? range.Types : known.DeclaredTypes)) {
-        request.Parse("", sql_.Text, known.AskedTypes);
+    if (known.First.Declared != (known.IsNew ? range.Types : known.DeclaredTypes)) {
+        request.Parse("", sql_.Text, known.First.Declared);
         request.DescribeStatement("", resultFormats);
     }
     request.Parse(name, sql_.Text, range.Types);

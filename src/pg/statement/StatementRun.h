@@ -30,10 +30,10 @@ struct RunOptions {
 // What a run means depends on its text and on the kinds of its values (StatementTypes), and on nothing that ran before. For both
 // together the connection knows how the statement runs, once it has run. Then one round trip is enough.
 //
-// So it is for a new text whose values are right as texts for any type, or are declared with types of their own. When the server
-// refuses them, nothing has run: a savepoint protects an open transaction. In all other cases the statement is described first.
-// That makes two round trips, or more when a type is refused or is unknown here. Results that are read in blocks are always
-// described first.
+// So it is for a new text with texts, None and whole numbers, and with values that are declared as what they are. When the server
+// refuses them, nothing has run: a savepoint protects an open transaction. In all other cases, such as a float or a date beside a
+// column, the statement is described first. That makes two round trips, or more when the inferred type would round the value, or
+// a type is refused or unknown here. Results that are read in blocks are always described first.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,

@@ -93,7 +93,7 @@ std::uint32_t StatementTypes::FindKind(std::size_t param, int item) const {
     const auto place = GetPlace(param);
     const auto& value = GetValue(param, item);
     const bool isStored = place == MarkerPlace::Column || (place == MarkerPlace::Cast && value.Get<std::int64_t>());
-    return isStored || sql_.IsCall ? 0 : GetKind(value);
+    return isStored ? 0 : GetKind(value);
 }
 
 ParameterTypes StatementTypes::GetKinds(int item) const {
@@ -112,7 +112,7 @@ bool StatementTypes::HasKinds(int item, const ParameterTypes& kinds) const {
 ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const {
     ParameterTypes types(kinds.size());
     if (inferred.empty() && !sql_.IsQuery()) return types;  // it may take no parameters at all
-    for (std::size_t i = 0; i < types.size() && !sql_.IsCall; ++i) {
+    for (std::size_t i = 0; i < types.size(); ++i) {
         const auto place = GetPlace(i);
         auto type = inferred.empty() ? 0 : inferred[i];
         if (place == MarkerPlace::Cast) type = connection_.GetTypes().GetWireType(type);  // a domain rounds as its base type
@@ -133,7 +133,7 @@ bool StatementTypes::IsInstantElsewhere(std::size_t param, const ParameterTypes&
 }
 
 // An oid makes a large number of "-1", and a bytea a single byte of "\\x41".
-ParameterTypes StatementTypes::GetTypes(const KnownStatement& known, int item, int end) const {
+ParameterTypes StatementTypes::GetTypesToDeclare(const KnownStatement& known, int item, int end) const {
     auto types = known.DeclaredTypes;
     for (std::size_t i = 0; i < types.size(); ++i) {
         if (GetPlace(i) != MarkerPlace::Column || types[i] != 0) continue;
@@ -159,13 +159,11 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
     known.Kinds.resize(sql_.Bound.size());
     known.DeclaredTypes = std::move(declaredTypes);
     known.DeclaredTypes.resize(sql_.Bound.size());
-    known.AskedTypes = known.DeclaredTypes;
-    known.InferredTypes = description.ParamTypes;
+    known.First = {known.DeclaredTypes, description.ParamTypes};
     known.CanHavePlan = true;
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         known.WireTypes.push_back(wireType);
-        known.HasMoney |= wireType == oidMoney;
         known.CanHavePlan &= type == 0 || SurvivesCasts(wireType, isStored_);
     }
     known.ParamTypes = description.ParamTypes;
@@ -179,8 +177,8 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
     known.Columns = columns;
-    known.FitsAnyColumns = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
-    if (known.FitsAnyColumns && !formats.empty()) formats.resize(1);
+    const bool areSame = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
+    if (areSame && !formats.empty()) formats.resize(1);  // right however many columns there are
     return known;
 }
 
@@ -197,7 +195,7 @@ bool StatementTypes::MustProveFloats(const KnownStatement& known) const {
 // be clear what that means.
 bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
     if (known.ResultFormats.empty()) return false;
-    if (known.FitsAnyColumns) return sql_.ChangesData() && !known.HasStyles;
+    if (known.ResultFormats.size() == 1) return sql_.ChangesData() && !known.HasStyles;
     return sql_.ChangesData() || connection_.GetProtocol().TransactionStatus() != 'I';
 }
 
@@ -220,14 +218,16 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     KnownStatement unknown;
     unknown.IsNew = true;
     unknown.Kinds = std::move(kinds);
-    unknown.DeclaredTypes = unknown.AskedTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
+    unknown.DeclaredTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
+    unknown.First.Declared = unknown.DeclaredTypes;
     if (MayReturnStyles()) unknown.ResultFormats = {TextFormat};
     unknown.HasStyles = MayReturnStyles();
     return unknown;
 }
 
 bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int end) const {
-    if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact(known.HasStyles))) return false;
+    const bool hasMoney = std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end();
+    if (hasMoney || (ReadsTexts(known) && !AreTextsExact(known.HasStyles))) return false;
     const auto& protocol = connection_.GetProtocol();
     const auto needsLookUp = [this](auto type) {
         return connection_.GetTypes().NeedsLookUp(type) || connection_.GetTypes().NeedsWireType(type);
@@ -251,11 +251,11 @@ bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int end
     return true;
 }
 
-bool StatementTypes::SpellsMoney(std::span<const std::uint32_t> paramTypes, int item, int items) const {
+bool StatementTypes::SpellsMoney(const ParameterTypes& paramTypes, int item, int end) const {
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
         const auto type = connection_.GetTypes().GetWireType(paramTypes[i]);
         if (FindBuiltInType(type)) continue;
-        for (int next = item; next < item + items; ++next) {
+        for (int next = item; next < end; ++next) {
             if (::SpellsMoney(GetValue(i, next), type)) return true;
         }
     }

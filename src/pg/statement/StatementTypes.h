@@ -15,18 +15,18 @@ class TPgSQLConnection;
 // constructor takes must outlive this object.
 //
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
-// declared only where the server finds no type for them. Any other value is declared as what it is,
+// declared only where the server finds no type for them. Any other value is declared as what it is, an int4, a float8, a date...
 //
 //   stored   SET a = :v, VALUES (:v)     never: the column decides
 //   cast     :v::date                    where the server would round it: a number to an integer, a time stamp to a date
 //   compared a = :v, a IN (:v)           the same
 //   alone    SELECT :v, :v IS NULL       always
-//   argument f(:v), a + :v               always, but a float may be a numeric, and a day with a :name that is also compared an
-//   instant else     coalesce(a, :v), a || :v    unless the inferred type holds the same value
+//   argument f(:v), a + :v               always, but a float may be a numeric, and a :name that is compared with instants is one
+//   else     coalesce(a, :v), a || :v    unless the inferred type holds the same value
 //
 // So what is written or compared counts as its column keeps it: a float is rounded to a real, and a moment without a zone is our
-// local time. What is calculated with is what it is as a constant in SQL. TypeFinder goes on from here where the text refuses a
-// type.
+// local time. What is calculated with is what it is as a constant in SQL. TypeFinder goes on from here where the text refuses
+// that.
 class StatementTypes {
 public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
@@ -40,9 +40,9 @@ public:
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
 
-    // The same for the values of these items, which go as texts: with what keeps a column of another type than the last run had,
-    // or of one that nobody knows yet, from reading such a text in its own way.
-    ParameterTypes GetTypes(const KnownStatement& known, int item, int end) const;
+    // The known ones, and those that keep a column of another type than the last run had, or of one that nobody knows yet, from
+    // reading the texts of these values in its own way.
+    ParameterTypes GetTypesToDeclare(const KnownStatement& known, int item, int end) const;
 
     // What the next run must know of the description.
     KnownStatement Interpret(const StatementDescription& description, ParameterTypes declaredTypes, ParameterTypes kinds) const;
@@ -51,8 +51,8 @@ public:
     KnownStatement GetUnknown(ParameterTypes kinds) const;
     bool CanRunNewAtOnce() const;  // where such texts are exact
 
-    // Whether the session must be asked how it writes money. Plain values for money aside, which have another form.
-    bool SpellsMoney(std::span<const std::uint32_t> paramTypes, int item, int items) const;
+    // Whether arrays or rows among the values have money inside, which is written as the session does it.
+    bool SpellsMoney(const ParameterTypes& paramTypes, int item, int end) const;
 
     // Whether the statement need not be described first: the values of these items are right, or refused before anything has run.
     bool CanRunAtOnce(const KnownStatement& known, int item, int end) const;
@@ -71,8 +71,8 @@ private:
     bool IsCalculatedWith(std::size_t param) const;
     bool ReadsTexts(const KnownStatement& known) const;
     bool AreTextsExact(bool haveStyles) const;
-    bool MayReturnStyles() const;  // as a new text
-    MarkerPlace GetPlace(std::size_t param) const {
+    bool MayReturnStyles() const;                    // as a new text
+    MarkerPlace GetPlace(std::size_t param) const {  // a call has none, and neither has a text with the server's own $1
         return param < sql_.Places.size() ? sql_.Places[param] : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
     }
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }

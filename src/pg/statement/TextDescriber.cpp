@@ -21,7 +21,6 @@ void TextDescriber::Begin() {
 }
 
 StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes, Others others, bool isTrial) {
-    isParsed_ = false;
     if (isTrial) request_->Prelude(BeginTrial);
     for (const auto& types : others) {
         request_->Parse("", text_, types);
@@ -37,7 +36,6 @@ StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes
     const bool isAnotherRequest = LookUpTypesOf(description);
     if (isAnotherRequest || isTrial) request_->Parse("", text_, description.ParamTypes);
     mayHaveMoved_ = isAnotherRequest && connection_.GetProtocol().GetLent();
-    isParsed_ = true;
     return description;
 }
 
@@ -51,7 +49,8 @@ bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     };
     const auto needsWireType = [&](auto type) { return types.NeedsWireType(type); };
     const auto needsMoneyForm = [&] {
-        return types_.SpellsMoney(description.ParamTypes, options_.Item, options_.Items) && !connection_.IsMoneyFormKnown();
+        return types_.SpellsMoney(description.ParamTypes, options_.Item, options_.Item + options_.Items) &&
+               !connection_.IsMoneyFormKnown();
     };
     const bool isNeeded =
         std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(description.ParamTypes, needsWireType) || needsMoneyForm();
@@ -91,10 +90,4 @@ std::optional<StatementDescription> TextDescriber::TryDescribing(const Parameter
     Begin();
     if (isAboutTypes) return std::nullopt;
     return Describe(declaredTypes);  // outside of the trial the same error ends the transaction, and frees its locks
-}
-
-void TextDescriber::GoOnWith(const StatementDescription& description) {
-    if (isParsed_) return;
-    request_->Parse("", text_, description.ParamTypes);
-    mayHaveMoved_ = connection_.GetProtocol().GetLent() != nullptr;
 }

@@ -37,8 +37,6 @@ public:
     const EPgError& GetRefusal() const { return *refusal_; }  // why there was nothing
     // The same with several sets of types in one round trip; nothing when one is refused.
     std::vector<StatementDescription> DescribeTogether(std::span<const ParameterTypes> declaredTypes);
-    // The request has the text as it was described, whatever has been tried since.
-    void GoOnWith(const StatementDescription& description);
 
 private:
     void Begin();
@@ -53,6 +51,5 @@ private:
     CommandResult& result_;
     std::optional<PgRequest> request_;
     bool mayHaveMoved_ = false;
-    bool isParsed_ = false;  // the request has the text as the last description tells
     std::optional<EPgError> refusal_;
 };

@@ -51,9 +51,7 @@ ParameterTypes TypeFinder::GetTypes() const {
 void TypeFinder::Accept(StatementDescription description) {
     description_ = std::move(description);
     accepted_ = types_;
-    if (!inferred_.empty()) return;
-    asked_ = GetTypes();
-    inferred_ = description_.ParamTypes;
+    if (first_.Inferred.empty()) first_ = {GetTypes(), description_.ParamTypes};
 }
 
 bool TypeFinder::GoesOn() {
@@ -67,8 +65,8 @@ bool TypeFinder::GoesOn() {
 
 KnownStatement TypeFinder::GetResult() const {
     auto known = rules_.Interpret(description_, GetTypes(), kinds_);
-    known.AskedTypes = asked_;
-    known.InferredTypes = inferred_;
+    known.First = first_;
+    known.FitsAllValues = true;
     return known;
 }
 
@@ -110,6 +108,10 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     return type == oidFloat8 ? std::uint32_t{oidNumeric} : LeftToServer;
 }
 
+bool TypeFinder::MayBeTakenForText(std::size_t param) const {
+    return types_[param] == 0 && kinds_[param] != 0 && !rules_.IsLeftToServer(param);
+}
+
 // The likeliest to be meant by an error come first: what has just been declared, then values that the server may have taken for
 // texts, and at last texts. An instant comes before a moment without a zone, which can be one as well.
 int TypeFinder::GetRank(std::size_t param) const {
@@ -130,11 +132,14 @@ bool TypeFinder::Change(const EPgError& refusal) {
     const auto untyped = FindUntyped(refusal);
     const auto place = CutToCharacters(text, static_cast<std::size_t>(std::max(refusal.Position, 1) - 1)).size();
     const auto [begin, end] = refusal.Position > 0 ? FindExpression(text, place) : std::pair(std::size_t{0}, text.size());
-    std::optional<std::tuple<int, std::size_t, std::size_t>> best;  // rank, distance, marker
+    const bool isAboutTexts = std::string_view(refusal.what()).find("text") != text.npos;  // of another query, say
+    std::optional<std::tuple<int, std::size_t, std::size_t>> best;                         // rank, distance, marker
     for (std::size_t i = 0; i < sql_.Markers.size(); ++i) {
         const auto& marker = sql_.Markers[i];
         if (marker.InDollarBlock || !canChange(paramOf(marker))) continue;
-        const bool isMeant = untyped > 0 ? paramOf(marker) + 1 == untyped : marker.Start >= begin && marker.Start < end;
+        const bool isNear = marker.Start >= begin && marker.Start < end;
+        const bool isMeant =
+            untyped > 0 ? paramOf(marker) + 1 == untyped : isNear || (isAboutTexts && MayBeTakenForText(paramOf(marker)));
         if (!isMeant) continue;
         const auto distance = marker.Start < place ? place - marker.Start : marker.Start - place;
         const std::tuple candidate(GetRank(paramOf(marker)), distance, i);
@@ -167,14 +172,14 @@ bool TypeFinder::Change(const EPgError& refusal) {
 std::vector<KnownStatement> FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
                                       const std::set<std::shared_ptr<KnownStatement>>& statements,
                                       std::optional<EPgError> refusal) {
-    if (const auto& known = **statements.begin(); statements.size() == 1 && !known.IsNew) {
-        const ParameterTypes types[] = {known.AskedTypes, known.DeclaredTypes};
+    if (const auto& known = **statements.begin(); statements.size() == 1 && known.FitsAllValues) {
+        const ParameterTypes types[] = {known.First.Declared, known.DeclaredTypes};
         const auto descriptions = describer.DescribeTogether(types);
-        if (descriptions.size() == 2 && descriptions[0].ParamTypes == known.InferredTypes &&
+        if (descriptions.size() == 2 && descriptions[0].ParamTypes == known.First.Inferred &&
             descriptions[1].ParamTypes == known.ParamTypes) {
             auto again = rules.Interpret(descriptions[1], known.DeclaredTypes, known.Kinds);
-            again.AskedTypes = known.AskedTypes;
-            again.InferredTypes = known.InferredTypes;
+            again.First = known.First;
+            again.FitsAllValues = true;
             return {again};
         }
     }
@@ -196,7 +201,6 @@ std::vector<KnownStatement> FindTypes(TextDescriber& describer, const ParsedSql&
         }
         std::erase_if(open, [](auto* finder) { return !finder->GoesOn(); });
     }
-    if (finders.size() == 1) describer.GoOnWith(finders.front().GetDescription());
     std::vector<KnownStatement> result;
     for (const auto& finder : finders) result.push_back(finder.GetResult());
     return result;

@@ -27,7 +27,7 @@ public:
 
     // Has the text described with the types that it has by now, or with others in place of those that it refuses. refusal: of
     // these types, when they have been tried. Where nothing helps, that raises what the server has said first about the place.
-    void Settle(std::optional<EPgError> refusal = {});
+    void Settle(std::optional<EPgError> refusal);
     // The same when somebody else has had it described, and the text has taken them.
     void Accept(StatementDescription description);
     ParameterTypes GetTypes() const;
@@ -35,11 +35,11 @@ public:
     // Whether there are more types to declare, now that the text has taken some.
     bool GoesOn();
     KnownStatement GetResult() const;
-    const StatementDescription& GetDescription() const { return description_; }
 
 private:
     bool Change(const EPgError& refusal);
     std::uint32_t GetNext(std::size_t param) const;
+    bool MayBeTakenForText(std::size_t param) const;
     int GetRank(std::size_t param) const;
 
     TextDescriber& describer_;
@@ -50,8 +50,7 @@ private:
     ParameterTypes accepted_;           // those that the text has taken last
     std::vector<bool> areInnocent_;     // the parameters whose types have nothing to do with the present error
     StatementDescription description_;  // with the accepted types
-    ParameterTypes asked_;              // those of the first description,
-    ParameterTypes inferred_;           // and what it said
+    decltype(KnownStatement::First) first_;
 };
 
 // Finds them for each of these statements, which are the same text for values of other kinds. refusal: of the only one. What was
