@@ -284,16 +284,17 @@ namespace {
 // With as many digits as the type has room for. A number that is too large for it comes as the next kind that holds it, and at
 // last as its text.
 Variant ShowNumber(const Cell& cell, TDataType type) {
-    static const TPgNumeric mostFloat("1.7976931348623157e308"), mostCurrency("922337203685477.5807");
-    constexpr int bcdGroups = 16;  // of four digits before the point
+    constexpr int floatGroups = 77, currencyGroups = 3, bcdGroups = 16;  // of four digits before the point, which always fit
     const auto number = CellToObject(cell, dtPgNumeric, dtPgNumeric).As<TPgNumeric>();
-    auto isWithin = [size = *number](const TPgNumeric& most) mutable {
+    const auto isWithin = [&](int groups, const char* most) {
+        if (number->Weight < groups) return true;
+        auto size = *number;
         size.Sign = TPgNumeric::Positive;
-        return Compare(size, most) <= 0;
+        return Compare(size, TPgNumeric(most)) <= 0;
     };
     if (!number->IsFinite()) return number->GetAsFloat();
-    if (type != dtBCD && type != dtFMTBCD && isWithin(mostFloat)) return number->GetAsFloat();
-    if (type == dtBCD && isWithin(mostCurrency)) {
+    if (type != dtBCD && type != dtFMTBCD && isWithin(floatGroups, "1.7976931348623157e308")) return number->GetAsFloat();
+    if (type == dtBCD && isWithin(currencyGroups, "922337203685477.5807")) {
         ++number->Weight;
         return Currency{number->TruncateToInt64()};
     }
