@@ -12,7 +12,9 @@
 
 enum class TPythonCursorRowType : std::uint8_t { rtTuple, rtList, rtDict };
 
-// Turns the records of a result into Python rows. For each column one function, chosen here once, makes its values.
+// Turns the records of a result into Python rows: at the fetch, or while a large result still arrives (EarlyRows.h). For each
+// column one function, chosen here once by the storage type of its field, makes the values. What has no Python type becomes a
+// str.
 //
 // No Python code runs meanwhile, apart from a garbage collection that the interpreter may choose to start.
 class RowBuilder {

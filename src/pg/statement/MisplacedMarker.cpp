@@ -127,7 +127,7 @@ std::optional<std::string> ExplainMisplacedMarker(const EPgError& error, const P
     std::string message = error.what();
     const auto number = sql.Text.substr(marker->Start, marker->End - marker->Start);
     const auto found = message.find(number);
-    if (found == message.npos || !StandsForWord(sql, *marker)) return std::nullopt;
+    if (found == message.npos) return std::nullopt;
     message.replace(found, number.size(), marker->HasName ? ':' + sql.Params[static_cast<std::size_t>(marker->Param)] : "?");
-    return message + ". A value cannot stand for a name or a keyword";
+    return message + (StandsForWord(sql, *marker) ? ". A value cannot stand for a name or a keyword" : "");
 }

@@ -32,9 +32,9 @@ struct RowLayout {
     bool KeepsRows = false;
 };
 
-// Turns data rows into records. A row is copied once, into the memory of the result; for each column one function, chosen
-// when the server describes it, fills the cell. As long as the type of a column is not clear, the rows wait as they came: the
-// server can only be asked when it has sent all of them.
+// Turns data rows into records. For each column one function, chosen when the server describes it, fills the cell. A row is
+// copied into the memory of the result only when cells point into it. As long as the type of a column is not clear, the rows wait
+// as they came: the server can only be asked when it has sent all of them.
 class RowReader : public CommandResult {
 public:
     // `storage` is replaced whenever the server describes a result, and filled from then on.

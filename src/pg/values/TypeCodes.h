@@ -10,13 +10,16 @@
 //
 // To give one more type a Python class of its own, add
 //
-//   1. here its OID and its code, and in TypeCodes.cpp a row with both and one with its name
-//   2. in StorageTypes.h a storage type, and the family of that
-//   3. in this folder a class for its values, and a case in NewValueObject (pg/format/ValueObject.cpp)
+//   1. below its OID and its PgDatabaseType, and in TypeCodes.cpp a row with both, in the order of the OIDs, and one with its
+//   name
+//   2. in StorageTypes.h a storage type with a free number below 256, and its family: Shape if its cells keep the server's bytes
+//   3. in this folder a class for its values, a TPgWireValue, and in pg/format/ValueObject.cpp a case in NewValueObject and, if
+//      programs may pass such values, in FindObjectType
 //   4. in pg/format/Decoders.cpp its decoders
-//   5. in python/types the Python class, a SpecificType, and a row in ValueTypes.cpp
+//   5. in python/types the Python class, derived from SpecificType, and a row in ValueTypes.cpp. Its text is what is sent
 //
-// After 2 the compiler asks for 4 and 5. A type that fits a storage type that is there, say an integer, needs only 1 and 4.
+// After 2 the compiler asks for 5, and for 4 with a family of its own. A type that fits a storage type that is there, say an
+// integer, needs only 1 and 4.
 enum PgTypeOid : std::uint32_t {
     oidBool = 16,
     oidBytea = 17,
