@@ -61,7 +61,7 @@ bool HasSeveralCores() {
 }
 
 // A look-up of the C library takes locks that a forked child would inherit, but holds none while it waits for a name server. So
-// a fork waits for the quick ones; those that last go on beside it, and no new one begins.
+// a fork waits for the quick ones, which may last a while on a busy machine. Others go on beside it, and no new one begins.
 class LookUpUnderWay {
 public:
     LookUpUnderWay() {
@@ -76,7 +76,7 @@ public:
 private:
     static void BeforeFork() {
         start_.lock();
-        while (count_ > 0 && std::chrono::steady_clock::now() < lastStart_ + 100ms) std::this_thread::sleep_for(100us);
+        while (count_ > 0 && std::chrono::steady_clock::now() < lastStart_ + 1s) std::this_thread::sleep_for(100us);
     }
     static void InParent() { start_.unlock(); }
     static void InChild() {

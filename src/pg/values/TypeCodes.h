@@ -10,16 +10,16 @@
 //
 // To give one more type a Python class of its own, add
 //
-//   1. below its OID and its PgDatabaseType, and in TypeCodes.cpp a row with both, in the order of the OIDs, and one with its
-//   name
+//   1. below its OID and a PgDatabaseType with a free number, the type_code of programs. In TypeCodes.cpp a row in BuiltInTypes
+//      with both, in the order of the OIDs, and one in DatabaseTypes with its name
 //   2. in StorageTypes.h a storage type with a free number below 256, and its family: Shape if its cells keep the server's bytes
-//   3. in this folder a class for its values, a TPgWireValue, and in pg/format/ValueObject.cpp a case in NewValueObject and, if
-//      programs may pass such values, in FindObjectType
+//   3. in this folder a class for its values, a TPgWireValue, and in pg/format/ValueObject.cpp a case in NewValueObject, which
+//      the compiler does not miss. If C++ programs may pass such objects, also in FindObjectType
 //   4. in pg/format/Decoders.cpp its decoders
-//   5. in python/types the Python class, derived from SpecificType, and a row in ValueTypes.cpp. Its text is what is sent
+//   5. in python/types the Python class, derived from SpecificType (DbTypes.h), and a row in ValueTypes.cpp, whose ToVariant
+//      gives the text that is sent
 //
-// After 2 the compiler asks for 5, and for 4 with a family of its own. A type that fits a storage type that is there, say an
-// integer, needs only 1 and 4.
+// After 2 the compiler asks for 4 and 5. A type that fits a storage type that is there, say an integer, needs only 1 and 4.
 enum PgTypeOid : std::uint32_t {
     oidBool = 16,
     oidBytea = 17,

@@ -379,6 +379,6 @@ TEST(Tcp, FindsHostsInAForkedChild) {
 #endif
     ExpectToWorkInForkedChildren([] {
         int error;
-        ASSERT_TRUE(ResolveHost("localhost", TIPVersion::ivIPBoth, error, {}));
+        ASSERT_TRUE(ResolveHost("localhost", TIPVersion::ivIPv4, error, {}));  // without a name server
     });
 }
