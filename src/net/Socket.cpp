@@ -10,6 +10,7 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <pthread.h>
+#include <resolv.h>
 #include <sched.h>
 #include <unistd.h>
 
@@ -69,7 +70,13 @@ public:
         lastStart_ = std::chrono::steady_clock::now();
         ++count_;
     }
-    ~LookUpUnderWay() { --count_; }
+    ~LookUpUnderWay() {
+        // Else the thread would lock the resolver's settings at its end.
+        res_nclose(&_res);
+        _res.nscount = 0;
+        _res.options = 0;
+        --count_;
+    }
     LookUpUnderWay(const LookUpUnderWay&) = delete;
     LookUpUnderWay& operator=(const LookUpUnderWay&) = delete;
 
