@@ -36,9 +36,8 @@ const std::string& BatchWriter::GetStatement(const ItemRange& items, int rows) {
         name = protocol_.NewName();
         protocol_.CloseStatementLater(name);
     }
-    const auto& types = areTypesSure_ ? items.Known->ParamTypes : items.Types;
-    std::vector<std::uint32_t> allTypes;
-    for (int row = 0; row < rows; ++row) allTypes.insert(allTypes.end(), types.begin(), types.end());
+    ParameterTypes allTypes;
+    for (int row = 0; row < rows; ++row) allTypes.insert(allTypes.end(), items.Types.begin(), items.Types.end());
     request_.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), allTypes);
     return name;
 }

@@ -291,6 +291,7 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
     }
     isDescribed_ = true;
     mayHaveMoved_ = describer->MayHaveMoved();
+    for (auto& range : ranges_) range.Types = range.Known->ParamTypes;
     auto& request = describer->GetRequest();
     options_.Items > 1 ? AddBatch(request) : AddDescribed(request);
     request.Run();
