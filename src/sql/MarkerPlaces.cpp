@@ -22,10 +22,6 @@ bool Compares(const SqlLexem& lexem) {
     return lexem.Text.find_first_not_of("<=>!") == lexem.Text.npos && lexem.Text != "=>";
 }
 
-bool IsOperator(const SqlLexem& lexem) {
-    return !lexem.Text.empty() && std::string_view("+-*/<>=~!@#%^&|`\\").find(lexem.Text.front()) != std::string_view::npos;
-}
-
 // Not a text, NULL or another marker.
 bool HasType(const SqlLexem& lexem) {
     return lexem.Code == lkNumber || (lexem.IsWord() && !lexem.IsKeyword() && !IsOneOf(lexem, {"NULL"}));
@@ -72,7 +68,9 @@ private:
         const auto& name = lexems_[bracket - 1];
         return name.Code == kwLeft || name.Code == kwRight || (name.IsWord() && !name.IsKeyword());
     }
-    static bool IsOther(const SqlLexem& lexem) { return IsOperator(lexem) && !Compares(lexem) && lexem.Text != "=>"; }
+    static bool IsOther(const SqlLexem& lexem) {  // it begins the operator "\?"
+        return (lexem.IsOperator() || lexem.Text == "\\") && !Compares(lexem) && lexem.Text != "=>";
+    }
     bool IsCastAt(int bracket) const { return lexems_[bracket].Code == syOpen && IsOneOf(lexems_[bracket - 1], {"CAST"}); }
 
     bool IsTestForNull() const {

@@ -22,6 +22,8 @@ bool BeginsClause(int code) {
 
 }  // namespace
 
+bool SqlLexem::IsOperator() const { return !Text.empty() && ::IsOperator(Text.front()); }
+
 void SqlLexems::Add(int code, std::size_t start, std::size_t end) {
     const int number = Count();
     bool beginsClause = false;
@@ -65,8 +67,8 @@ int SqlLexems::JoinWords(int code) {
 // As the server has it: an operator ends with a sign only if it has one of the rarer characters.
 bool SqlLexems::IsOneOperator(std::size_t start, std::size_t end) const {
     const auto& last = (*this)[Count() - 1];
-    if (end != start + 1 || last.Start + last.Text.size() != start || last.Text.empty()) return false;
-    if (!IsOperator(last.Text.front()) || !IsOperator(text_[start])) return false;
+    if (end != start + 1 || last.Start + last.Text.size() != start) return false;
+    if (!last.IsOperator() || !IsOperator(text_[start])) return false;
     const bool isSign = text_[start] == '-' || text_[start] == '+';
     return !isSign || last.Text.find_first_of(RareOperators) != last.Text.npos;
 }

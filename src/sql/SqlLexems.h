@@ -18,6 +18,7 @@ struct SqlLexem {
 
     bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
     bool IsKeyword() const { return Code >= kwAll && Code < kwFirstType; }
+    bool IsOperator() const;
 };
 
 // All lexemes of a text, by their numbers. In front of the first one and behind the last one stands an end.
