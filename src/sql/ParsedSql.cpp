@@ -63,6 +63,7 @@ void ReadStatements(const SqlLexems& lexems, ParsedSql& sql) {
         const auto& lexem = lexems[next];
         const bool ends = lexem.Code == lkEnd || (lexem.Code == sySemicolon && lexem.Bracket < 0);
         if (!ends && lexem.Bracket < 0) codes.push_back(lexem.Code);
+        sql.HasDollarQuotes |= lexem.Code == lkString && lexem.Text[0] == '$';
         if (!ends) continue;
         const auto type = FindType(codes);
         if (statements++ == 0) sql.Type = type;
@@ -127,9 +128,8 @@ struct Change {
     std::size_t Start = 0;
     std::size_t End = 0;
     int Param = -1;  // -1: there is nothing in its place
-    int Lexem = 0;   // the marker's number
+    int Lexem = -1;  // the marker's number; none in a dollar block
     bool HasName = true;
-    bool InDollarBlock = false;
     bool NeedsBlankBefore = false;  // else the "$n" would be a part of the word or number there
     bool NeedsBlankBehind = false;
 };
@@ -145,7 +145,6 @@ public:
     }
     bool KeepsText() const { return markers_ == SqlMarkers::None; }
     bool HasEscapes() const { return sql_.HasEscapes; }
-    void MarkDollarQuotes() { sql_.HasDollarQuotes = true; }
 
     std::string NextQuestionName() { return "p" + std::to_string(++questions_); }
 
@@ -179,8 +178,8 @@ public:
             sql_.Text.append(text_, copied, change.Start - copied);
             copied = change.End;
             if (change.Param < 0) continue;
-            int number = change.Param + 1;  // in a block it is only a placeholder
-            if (!change.InDollarBlock) {
+            int number = 0;
+            if (change.Lexem >= 0) {
                 const auto place = FindPlace(lexems, change.Lexem);
                 number = static_cast<int>(sql_.Bound.size()) + 1;
                 if (comparesExpressions && place != MarkerPlace::Column && !IsCondition(lexems, change.Lexem))
@@ -191,10 +190,7 @@ public:
                 }
             }
             if (change.NeedsBlankBefore) sql_.Text += ' ';
-            const auto start = sql_.Text.size();
-            sql_.Text.append("$").append(std::to_string(number));
-            sql_.Markers.push_back({change.Param, start, sql_.Text.size(), change.InDollarBlock, change.HasName});
-            sql_.HasDollarMarkers |= change.InDollarBlock;
+            sql_.AddMarker({.Param = change.Param, .Number = number, .HasName = change.HasName});
             if (change.NeedsBlankBehind) sql_.Text += ' ';
         }
         sql_.Text.append(text_, copied);
@@ -291,7 +287,6 @@ private:
     }
 
     void ReadDollarBlock(std::string_view block, std::size_t pos) {
-        changes_.MarkDollarQuotes();
         const std::string_view tag = block.substr(0, block.find('$', 1) + 1);
         std::string_view body = text_.substr(pos + tag.size(), block.size() - tag.size());
         if (body.ends_with(tag)) body.remove_suffix(tag.size());
@@ -305,9 +300,8 @@ private:
         changes_.Add(text_, {.Start = start,
                              .End = end,
                              .Param = changes_.FindParam(std::move(name)),
-                             .Lexem = lexems_.Count(),
-                             .HasName = text_[start] != '?',
-                             .InDollarBlock = dollarDepth_ > 0});
+                             .Lexem = dollarDepth_ > 0 ? -1 : lexems_.Count(),
+                             .HasName = text_[start] != '?'});
         return MarkerCode;
     }
 
@@ -333,6 +327,19 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
     ReadStatements(lexems, sql);
     if (markers != SqlMarkers::None) FindRow(lexems, text.size(), sql);  // else nobody knows where the values stand
     return sql;
+}
+
+void ParsedSql::AddMarker(SqlMarker marker) {
+    marker.Start = Text.size();
+    Text.append("$").append(std::to_string(marker.Number));
+    marker.End = Text.size();
+    Markers.push_back(marker);
+    HasDollarMarkers |= marker.Number == 0;
+}
+
+void ParsedSql::AddParam(int param) {
+    Bound.push_back(param);
+    AddMarker({.Param = param, .Number = static_cast<int>(Bound.size())});
 }
 
 bool IsDML(TParsedSQLType type) {

@@ -11,11 +11,11 @@
 
 // A place where a value goes into the statement.
 struct SqlMarker {
-    int Param = 0;               // index into ParsedSql::Params
-    std::size_t Start = 0;       // of the "$n" in ParsedSql::Text
-    std::size_t End = 0;         // behind it
-    bool InDollarBlock = false;  // the server sees no parameter here: the value must be written into the text
-    bool HasName = true;         // a "?" has none but the one it was given
+    int Param = 0;          // index into ParsedSql::Params
+    int Number = 0;         // n of its "$n". 0 in a dollar block, where the server sees none: the text must have the value itself
+    std::size_t Start = 0;  // of the "$n" in ParsedSql::Text
+    std::size_t End = 0;    // behind it
+    bool HasName = true;    // a "?" has none but the one it was given
 };
 
 // A statement as the server takes it, and what its text tells about it.
@@ -38,6 +38,9 @@ struct ParsedSql : TextFacts {
     std::size_t ValuesStart = 0;
     std::size_t ValuesEnd = 0;
     std::string InsertTable;  // the name of its table as the INSERT writes it
+
+    void AddMarker(SqlMarker marker);  // at the end of the text
+    void AddParam(int param);          // the same, with a "$n" of its own
 
     bool CanRepeatValues() const { return ValuesEnd > 0; }
 

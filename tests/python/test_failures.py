@@ -148,34 +148,34 @@ class FailureTest(DatabaseTest):
 
     def test_a_marker_where_a_name_or_a_keyword_belongs(self):
         create_table("goods", "id int, start int")
-        misplaced = ". A value cannot stand for a name or a keyword"
-        for statement, marker, explanation in (
-                ("CREATE TABLE :name (id int)", ":name", misplaced),
-                ("DROP TABLE IF EXISTS ?", "?", misplaced),
-                ("SELECT 'é' FROM :t WHERE id = 5", ":t", misplaced),
-                ("SELECT * FROM goods ORDER BY start :direction", ":direction", misplaced),
-                ("SELECT * FROM goods WHERE id = 1 ORDER BY abs(id) ? LIMIT 5", "?", misplaced),
-                ("INSERT INTO goods (id, :column) VALUES (1, 2)", ":column", misplaced),
-                ("UPDATE goods SET id = 1, :column = 2", ":column", misplaced),
-                ("SELECT id:::type FROM goods", ":type", misplaced),
-                ("SELECT id AS :alias FROM goods", ":alias", misplaced),
-                ("SELECT * FROM goods WHERE id IS :what", ":what", misplaced),
-                ("SELECT * FROM goods WHERE id :operator 5", ":operator", misplaced),
-                ("GRANT SELECT ON goods TO :who", ":who", misplaced),
-                # Something else is wrong here.
-                ("INSERT INTO goods VALUES (1 :start)", ":start", ""),
-                ("SELECT * FROM goods WHERE id :id AND start = 5", ":id", ""),
-                ("SELECT * FROM goods WHERE id IN :list", ":list", ""),
-                ("SELECT INTERVAL :time", ":time", ""),
-                ("SET TimeZone TO :zone", ":zone", ""),
-                ("ALTER USER me PASSWORD :password", ":password", ""),
-                ("NOTIFY news, :text", ":text", "")):
+        for statement, marker in (
+                ("CREATE TABLE :name (id int)", ":name"),
+                ("DROP TABLE IF EXISTS ?", "?"),
+                ("SELECT 'é' FROM :t WHERE id = 5", ":t"),
+                ("SELECT * FROM goods ORDER BY start :direction", ":direction"),
+                ("SELECT * FROM goods WHERE id = 1 ORDER BY abs(id) ? LIMIT 5", "?"),
+                ("INSERT INTO goods (id, :column) VALUES (1, 2)", ":column"),
+                ("UPDATE goods SET id = 1, :column = 2", ":column"),
+                ("SELECT id:::type FROM goods", ":type"),
+                ("SELECT id AS :alias FROM goods", ":alias"),
+                ("SELECT * FROM goods WHERE id IS :what", ":what"),
+                ("SELECT * FROM goods WHERE id :operator 5", ":operator"),
+                ("GRANT SELECT ON goods TO :who", ":who"),
+                # Or else an expression cannot stand there.
+                ("INSERT INTO goods VALUES (1 :start)", ":start"),
+                ("SELECT * FROM goods WHERE id :id AND start = 5", ":id"),
+                ("SELECT * FROM goods WHERE id IN :list", ":list"),
+                ("SELECT INTERVAL :time", ":time"),
+                ("SET TimeZone TO :zone", ":zone"),
+                ("ALTER USER me PASSWORD :password", ":password"),
+                ("NOTIFY news, :text", ":text")):
             for autocommit in True, False:
                 self.connection.autocommit = autocommit
                 with self.subTest(statement, autocommit=autocommit):
                     with self.assertRaises(postgresql.PgOperationalError) as caught:
                         self.cursor.execute(statement, ("x",))
-                    self.assertEqual(str(caught.exception), 'syntax error at or near "%s"%s' % (marker, explanation))
+                    self.assertEqual(str(caught.exception), 'syntax error at or near "%s". A value cannot stand for a name '
+                                                            "or a keyword, only for an expression" % marker)
                     self.assertEqual(caught.exception.error_code, "42601")
                 self.connection.rollback()
 

@@ -392,7 +392,7 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int ite
     std::string text;
     std::size_t copied = 0;
     for (const auto& marker : parsed_->Markers) {
-        if (!marker.InDollarBlock) continue;
+        if (marker.Number > 0) continue;
         if (marker.Param >= params.Count()) throw Exception("Invalid parameters specified");
         text.append(sql, copied, marker.Start - copied);
         const auto& param = params[marker.Param];

@@ -74,11 +74,7 @@ private:
         const auto name = PgSQLInfo.Quote(item.Param->Name) + " => ";
         if (item.IsNamed) Sql.Text += name;
         if (item.NeedsName) UserText += name;
-        const auto param = static_cast<int>(Sql.Params.size()) - 1;
-        const auto start = Sql.Text.size();
-        Sql.Bound.push_back(param);
-        Sql.Text += '$' + std::to_string(Sql.Bound.size());
-        Sql.Markers.push_back({param, start, Sql.Text.size()});
+        Sql.AddParam(static_cast<int>(Sql.Params.size()) - 1);
         if (!item.TypeName.empty()) Sql.Text += "::" + item.TypeName;
         UserText += ':' + PgSQLInfo.QuoteIfNeeded(Sql.Params.back());
     }
@@ -147,10 +143,7 @@ void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view n
         if (!routine.IsProcedure && param->IsOutput() && param->Direction != pdInputOutput) continue;
         const std::string comma = sql.Markers.empty() ? "" : ", ";
         sql.Text += comma;
-        const auto marker = sql.Text.size();
-        sql.Bound.push_back(static_cast<int>(sql.Params.size()) - 1);
-        sql.Text += '$' + std::to_string(sql.Bound.size());
-        sql.Markers.push_back({sql.Bound.back(), marker, sql.Text.size()});
+        sql.AddParam(static_cast<int>(sql.Params.size()) - 1);
         sql.Text += GetCastAt(routine, sql.Markers.size() - 1);
         userText += comma + ':' + PgSQLInfo.QuoteIfNeeded(param->Name);
     }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "pg/statement/Bind.h"
-#include "runtime/Number.h"
 #include "sql/PgDialect.h"
 
 int GetListRows(const ParsedSql& insert) {
@@ -16,12 +15,10 @@ std::string RepeatValues(const ParsedSql& insert, int rows) {
     auto text = sql.substr(0, insert.ValuesStart);
     for (int row = 0; row < rows; ++row) {
         if (row > 0) text += ',';
-        const auto firstNumber = static_cast<std::size_t>(row) * insert.Bound.size();
+        const auto firstNumber = row * std::ssize(insert.Bound);
         auto copied = insert.ValuesStart;
         for (const auto& marker : insert.Markers) {
-            const auto digits = std::string_view(sql).substr(marker.Start + 1, marker.End - marker.Start - 1);
-            const auto number = firstNumber + TryParseDecimal<std::size_t>(digits).value();
-            text.append(sql, copied, marker.Start - copied).append("$").append(std::to_string(number));
+            text.append(sql, copied, marker.Start - copied).append("$").append(std::to_string(firstNumber + marker.Number));
             copied = marker.End;
         }
         text.append(sql, copied, insert.ValuesEnd - copied);

@@ -4,7 +4,6 @@
 #include <cstdlib>
 
 #include "pg/catalog/RoutineCall.h"
-#include "pg/statement/MisplacedMarker.h"
 #include "pg/values/PgError.h"
 #include "runtime/Text.h"
 
@@ -26,6 +25,47 @@ bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::
         }
     }
     return false;
+}
+
+// What the server says, and which marker is the cause, as far as it can be told.
+std::string Explain(const EPgError& error, const ParsedSql& sql, const TParamDescs& params, int item) {
+    const std::string_view code = error.ErrorCode;
+    std::string message = error.what();
+    const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
+    const auto place = CutToCharacters(sql.Text, static_cast<std::size_t>(std::max(error.Position, 1) - 1)).size();
+    // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
+    if ((code == "42803" || code == "42P10") && ComesAgain(sql, params, item, place))
+        return message + ". Each ? is a value of its own. Where an expression comes again, write one :name in its places";
+
+    const auto untyped = FindUntyped(error);
+    // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
+    const bool isMisfit = code == "42804" || code == "42725" || (code == "42883" && (!has("(") || has("unknown")));
+    const bool isMisplaced = code == "42601";  // as in "CREATE TABLE :name" and "ORDER BY x :direction"
+    if (sql.Bound.empty() || (untyped == 0 && !isMisfit && !isMisplaced)) return message;
+
+    // What does not fit has a place in the text: most often the next marker is the cause.
+    const auto isMeant = [&](const SqlMarker& marker) {
+        return untyped > 0 ? marker.Number == untyped : marker.Number > 0 && marker.Start >= place;
+    };
+    auto marker = std::ranges::find_if(sql.Markers, isMeant);
+    if (marker == sql.Markers.end() || (isMisplaced && marker->Start != place)) {
+        if (!isMisfit) return message;
+        --marker;
+    }
+    if (sql.Text.compare(marker->End, 2, "::") == 0 && !isMisplaced) return message;
+    const auto name = marker->HasName ? ':' + sql.Params[static_cast<std::size_t>(marker->Param)] : "?";
+    const auto number = '$' + std::to_string(marker->Number);
+    const auto named = message.find(number);
+    if (named != message.npos && (isMisplaced || marker->HasName)) message.replace(named, number.size(), name);
+    if (isMisplaced) return message + ". A value cannot stand for a name or a keyword, only for an expression";
+    // What the server has refused already is no advice: a text, and a float, which has been tried as a numeric, too.
+    std::string type = GetTypeNameFor(params[marker->Param].GetItemValue(item));
+    if (isMisfit && type == "text" && has(" text")) type = "date";
+    if (isMisfit && type == "float") type = "int";
+    return message +
+           (untyped > 0 ? ". Write its type behind the marker, such as "
+                        : ". If a marker is meant as another type, write the type behind it, such as ") +
+           name + "::" + type;
 }
 
 }  // namespace
@@ -50,54 +90,17 @@ bool IsAboutTypes(std::string_view code) {
     return code.starts_with("22") || std::ranges::find(codes, code) != std::end(codes);
 }
 
-std::size_t FindUntyped(const EPgError& error) {
-    const std::string message = error.what();
-    const auto dollar = error.ErrorCode == "42P18" ? message.find('$') : message.npos;
-    return dollar == message.npos ? 0 : std::strtoul(message.c_str() + dollar + 1, nullptr, 10);
+int FindUntyped(const EPgError& error) {
+    const std::string_view message = error.what();
+    const auto dollar = error.ErrorCode == "42P18" || error.ErrorCode == "42P08" ? message.find('$') : message.npos;
+    return dollar == message.npos ? 0 : std::atoi(message.data() + dollar + 1);
 }
 
 void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const TParamDescs& params, int item) {
     try {
         std::rethrow_exception(failure);
     } catch (EPgError& error) {
-        if (const auto explained = ExplainMisplacedMarker(error, sql)) {
-            error.SetMessage(*explained);
-            throw;
-        }
-        const std::string_view code = error.ErrorCode;
-        std::string message = error.what();
-        const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
-        // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
-        const auto before = CutToCharacters(sql.Text, static_cast<std::size_t>(std::max(error.Position, 1) - 1)).size();
-        const bool isAboutGroups = code == "42803" || code == "42P10";
-        if (isAboutGroups && ComesAgain(sql, params, item, before)) {
-            message += ". Each ? is a value of its own. Where an expression comes again, write one :name in its places";
-            error.SetMessage(message);
-            throw;
-        }
-        const bool isUnclear = code == "42P18" || code == "42P08";
-        // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
-        const bool isMisfit = code == "42804" || code == "42725" || (code == "42883" && (!has("(") || has("unknown")));
-        if (!isUnclear && !isMisfit) throw;
-
-        // An unclear marker is named as "$2". What does not fit has a place in the text: most often the next marker is the cause.
-        const auto& text = isUnclear ? message : sql.Text;
-        auto dollar = text.find('$', isUnclear ? 0 : before);
-        if (dollar == text.npos) dollar = text.rfind('$');
-        char* end = nullptr;
-        const auto number = dollar == text.npos ? 0 : std::strtoul(text.c_str() + dollar + 1, &end, 10);
-        if (number == 0 || number > sql.Bound.size() || std::string_view(end).starts_with("::")) throw;
-        const int param = sql.Bound[number - 1];
-        const auto& name = sql.Params[static_cast<std::size_t>(param)];
-        const bool hasName = name != 'p' + std::to_string(number);
-        const auto marker = hasName ? ':' + name : std::string("?");
-        if (isUnclear && hasName) message.replace(dollar, static_cast<std::size_t>(end - text.c_str()) - dollar, marker);
-        message += isUnclear ? ". Write its type behind the marker, such as "
-                             : ". If a marker is meant as another type, write the type behind it, such as ";
-        const std::string type = GetTypeNameFor(params[param].GetItemValue(item));
-        // What the server has refused already is no advice: a text, and a float, which has been tried as a numeric, too.
-        message += marker + "::" + (isMisfit && type == "text" && has(" text") ? "date" : type == "float" ? "int" : type);
-        error.SetMessage(message);
+        error.SetMessage(Explain(error, sql, params, item));
         throw;
     }
 }

@@ -21,7 +21,7 @@ bool IsAboutTypes(std::string_view code);
 
 inline constexpr std::string_view NoSuchStatement = "26000";
 // The number of the marker for which the server finds no type; 0 when that is not what the error says.
-std::size_t FindUntyped(const EPgError& error);
+int FindUntyped(const EPgError& error);
 
 // The server infers the types of markers from the text. Where it finds none, or others than the program means, the error says how
 // to write one that fits the value.

@@ -1,7 +1,6 @@
 #include "pg/statement/TypeFinder.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <span>
 #include <string_view>
 #include <tuple>
@@ -124,9 +123,7 @@ int TypeFinder::GetRank(std::size_t param) const {
 // none: then the text is wrong in itself.
 bool TypeFinder::Change(const EPgError& refusal) {
     const std::string_view text = sql_.Text;
-    const auto paramOf = [&](const SqlMarker& marker) {  // equal markers may share it
-        return std::strtoul(text.data() + marker.Start + 1, nullptr, 10) - 1;
-    };
+    const auto paramOf = [](const SqlMarker& marker) { return static_cast<std::size_t>(marker.Number) - 1; };
     const auto canChange = [&](std::size_t param) { return !areInnocent_[param] && GetNext(param) != types_[param]; };
 
     const auto untyped = FindUntyped(refusal);
@@ -136,10 +133,10 @@ bool TypeFinder::Change(const EPgError& refusal) {
     std::optional<std::tuple<int, std::size_t, std::size_t>> best;                         // rank, distance, marker
     for (std::size_t i = 0; i < sql_.Markers.size(); ++i) {
         const auto& marker = sql_.Markers[i];
-        if (marker.InDollarBlock || !canChange(paramOf(marker))) continue;
+        if (marker.Number == 0 || !canChange(paramOf(marker))) continue;
         const bool isNear = marker.Start >= begin && marker.Start < end;
         const bool isMeant =
-            untyped > 0 ? paramOf(marker) + 1 == untyped : isNear || (isAboutTexts && MayBeTakenForText(paramOf(marker)));
+            untyped > 0 ? marker.Number == untyped : isNear || (isAboutTexts && MayBeTakenForText(paramOf(marker)));
         if (!isMeant) continue;
         const auto distance = marker.Start < place ? place - marker.Start : marker.Start - place;
         const std::tuple candidate(GetRank(paramOf(marker)), distance, i);
@@ -162,9 +159,10 @@ bool TypeFinder::Change(const EPgError& refusal) {
         last = sql_.Markers.size() - 1;
     }
     for (auto i = first; i <= last; ++i) {
+        if (sql_.Markers[i].Number == 0) continue;
         const auto other = paramOf(sql_.Markers[i]);
         const bool isAlike = types_[other] == type && kinds_[other] == kinds_[param] && canChange(other);
-        if (!sql_.Markers[i].InDollarBlock && isAlike) types_[other] = next;
+        if (isAlike) types_[other] = next;
     }
     return true;
 }

@@ -110,16 +110,16 @@ TEST(CommandText, TellsWhereMarkersStand) {
 // The server knows no parameters inside a dollar block: those are counted apart.
 TEST(CommandText, FindsMarkersInDollarBlocks) {
     const ParsedSql block = ParseSql("DO $$ BEGIN x := 1; PERFORM :x, 'it :y'; END $$");
-    EXPECT_EQ(block.Text, "DO $$ BEGIN x := 1; PERFORM $1, 'it :y'; END $$");
+    EXPECT_EQ(block.Text, "DO $$ BEGIN x := 1; PERFORM $0, 'it :y'; END $$");
     EXPECT_TRUE(block.HasDollarQuotes && block.HasDollarMarkers && !block.HasSeveralStatements);
     EXPECT_TRUE(block.Bound.empty());
 
     const ParsedSql mixed = ParseSql("SELECT $a$:x $b$ ? $b$:z$a$, :y, :x, $$none$$, '$$', :y");
-    EXPECT_EQ(mixed.Text, "SELECT $a$$1 $b$ $2 $b$ $3$a$, $1, $2, $$none$$, '$$', $3");
+    EXPECT_EQ(mixed.Text, "SELECT $a$$0 $b$ $0 $b$ $0$a$, $1, $2, $$none$$, '$$', $3");
     EXPECT_EQ(Join(mixed.Params), "x,p1,z,y");
     EXPECT_EQ(mixed.Bound, (std::vector<int>{3, 0, 3}));
     std::string inBlock;
-    for (const auto& marker : mixed.Markers) inBlock += marker.InDollarBlock ? 'b' : '-';
+    for (const auto& marker : mixed.Markers) inBlock += marker.Number == 0 ? 'b' : '-';
     EXPECT_EQ(inBlock, "bbb---");
 
     const ParsedSql plain = ParseSql("SELECT $$:$$, :x");
