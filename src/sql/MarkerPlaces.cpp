@@ -120,12 +120,9 @@ private:
 
     // Other queries tell types, too.
     bool IsInUnion() const {
-        const auto unites = [](const SqlLexem& lexem) {
-            return lexem.Code == kwUnion || lexem.Code == kwExcept || lexem.Code == kwIntersect;
-        };
-        if (unites(lexems_[lexems_[lexems_[first_].Clause].Clause])) return true;
-        for (int next = last_ + 1; lexems_[next].Code != lkEnd && lexems_[next].Bracket >= bracket_; ++next) {
-            if (lexems_[next].Bracket == bracket_ && unites(lexems_[next])) return true;
+        for (int i = 0; i < lexems_.Count(); ++i) {
+            const int code = lexems_[i].Code;
+            if (lexems_[i].Bracket == bracket_ && (code == kwUnion || code == kwExcept || code == kwIntersect)) return true;
         }
         return false;
     }

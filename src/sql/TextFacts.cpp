@@ -57,99 +57,59 @@ bool MayNameTheMoment(std::string_view constant) {
     return false;
 }
 
-class FactReader {
-public:
-    void Next(const SqlLexem& lexem) {
-        const auto [code, text] = std::pair(lexem.Code, lexem.Text);
-        if (state_ != State::Rest) NextOfStart(code, text);
-        if (lexem.IsWord()) {
-            if (previous_.Code == kwFor) facts_.DependsOnSession |= code == kwUpdate || IsOneOf(text, "SHARE", "NO", "KEY");
-            isQualified_ = previous_.Code == syDot;
-            if (!isQualified_) isTable_ = previous_.Code == kwInto;
-        } else if (code == syOpen) {
-            if (previous_.IsWord() && !isTable_) Call(previous_.Text);
-        } else if (code == lkString) {
-            facts_.NamesTheMoment = facts_.NamesTheMoment || MayNameTheMoment(text);
-        } else if (code == sySemicolon) {
-            state_ = State::First;
-        }
-        previous_ = lexem;
-    }
-
-    TextFacts Finish(const std::string& text) const;
-
-private:
-    enum class State { First, Set, SetName, Reset, Rest };
-    void NextOfStart(int code, std::string_view word);
-    void Call(std::string_view name);
-
-    TextFacts facts_{.CallsOnlyKnownFunctions = true, .DependsOnSession = false, .NamesTheMoment = false};
-    State state_ = State::First;
-    int statements_ = 0;
-    SqlLexem previous_;
-    bool isQualified_ = false;  // the last word
-    bool isTable_ = false;      // behind INTO
-    bool isLocal_ = false;
-    bool maySetConfig_ = false;
-};
-
 // How a statement begins tells what it sets.
-void FactReader::NextOfStart(int code, std::string_view word) {
-    constexpr std::array harmless = {"statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
-                                     "application_name", "synchronous_commit"};
-    switch (state_) {
-        case State::First:
-            if (code == sySemicolon) return;
-            state_ = IsOneOf(word, "SET") ? State::Set : IsOneOf(word, "RESET") ? State::Reset : State::Rest;
-            if (statements_++ == 0) {
-                facts_.IsSelect = code == kwSelect;
-                facts_.IsShow = code == kwShow;
-                facts_.RollsBack = IsOneOf(word, "ROLLBACK", "ABORT");
-            }
-            maySetConfig_ |= IsOneOf(word, "DO");  // in a block a text is called, too
-            isLocal_ = facts_.SetsNoMeaning = false;
-            return;
-        case State::Set:
-            if (IsOneOf(word, "SESSION")) return;
-            if (!isLocal_ && IsOneOf(word, "LOCAL")) return void(isLocal_ = true);
-            facts_.SetsSearchPath |= !isLocal_ && IsOneOf(word, "search_path", "SCHEMA");
-            facts_.SetsNoMeaning = std::ranges::any_of(harmless, [&](auto name) { return EqualsNoCase(word, name); });
-            state_ = State::SetName;
-            return;
-        case State::SetName:
-            facts_.SetsNoMeaning |= code == syDot;
-            break;
-        case State::Reset:
-            facts_.SetsSearchPath |= IsOneOf(word, "search_path", "ALL");
-            break;
-        case State::Rest:
-            break;
-    }
-    state_ = State::Rest;
+void ReadBeginning(const SqlLexems& lexems, int first, TextFacts& facts) {
+    constexpr std::string_view harmless[] = {"statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
+                                             "application_name", "synchronous_commit"};
+    const auto is = [&](int lexem, auto... words) { return IsOneOf(lexems[lexem].Text, words...); };
+    int name = first + 1;
+    facts.SetsSearchPath |= is(first, "RESET") && is(name, "search_path", "ALL");
+    if (!is(first, "SET")) return;
+    bool isLocal = false;
+    for (; is(name, "SESSION", "LOCAL"); ++name) isLocal |= is(name, "LOCAL");
+    facts.SetsSearchPath |= !isLocal && is(name, "search_path", "SCHEMA");
+    facts.SetsNoMeaning =
+        lexems[name + 1].Code == syDot || std::ranges::any_of(harmless, [&](auto word) { return is(name, word); });
 }
 
-void FactReader::Call(std::string_view name) {
-    const auto* known = isQualified_ ? nullptr : Calls.Find(name);  // a schema may have functions of the same names
-    facts_.CallsOnlyKnownFunctions &= known != nullptr;
-    facts_.DependsOnSession |= !known || known->Code == OfSession;
-    maySetConfig_ |= !known && EqualsNoCase(name, "set_config");
-}
-
-TextFacts FactReader::Finish(const std::string& text) const {
-    auto facts = facts_;
-    facts.SetsNoMeaning &= statements_ == 1;
-    const auto has = [&](const char* part) { return strcasestr(text.c_str(), part) != nullptr; };
-    facts.MaySetConfig = Mentions(text, "set_config");
-    facts.SetsSearchPath |= maySetConfig_ && facts.MaySetConfig && has("search_path") && has("false");
-    return facts;
+// Behind INTO, with schemas in front. What is in its brackets are columns.
+bool IsTable(const SqlLexems& lexems, int name) {
+    while (lexems[name - 1].Code == syDot) name -= 2;
+    return lexems[name - 1].Code == kwInto;
 }
 
 }  // namespace
 
 TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
-    FactReader reader;
-    for (int i = 0; i < lexems.Count(); ++i) reader.Next(lexems[i]);
-    return reader.Finish(text);
+    TextFacts facts{.CallsOnlyKnownFunctions = true, .DependsOnSession = false, .NamesTheMoment = false};
+    int statements = 0;
+    bool maySetConfig = false;
+    for (int i = 0; i < lexems.Count(); ++i) {
+        const auto &lexem = lexems[i], &before = lexems[i - 1];
+        if ((i == 0 || before.Code == sySemicolon) && lexem.Code != sySemicolon) {
+            if (statements++ == 0) {
+                facts.IsSelect = lexem.Code == kwSelect;
+                facts.IsShow = lexem.Code == kwShow;
+                facts.RollsBack = IsOneOf(lexem.Text, "ROLLBACK", "ABORT");
+            }
+            ReadBeginning(lexems, i, facts);
+            maySetConfig |= IsOneOf(lexem.Text, "DO");  // in a block a text is called, too
+        }
+        if (before.Code == kwFor) facts.DependsOnSession |= lexem.Code == kwUpdate || IsOneOf(lexem.Text, "SHARE", "NO", "KEY");
+        if (lexem.Code == lkString) facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
+        if (lexem.Code == syOpen && before.IsWord() && !IsTable(lexems, i - 1)) {
+            const bool isQualified = lexems[i - 2].Code == syDot;  // a schema may have functions of the same names
+            const auto* known = isQualified ? nullptr : Calls.Find(before.Text);
+            facts.CallsOnlyKnownFunctions &= known != nullptr;
+            facts.DependsOnSession |= !known || known->Code == OfSession;
+            maySetConfig |= !known && EqualsNoCase(before.Text, "set_config");
+        }
+    }
+    facts.SetsNoMeaning &= statements == 1;
+    const auto has = [&](const char* part) { return strcasestr(text.c_str(), part) != nullptr; };
+    facts.MaySetConfig = Mentions(text, "set_config");
+    facts.SetsSearchPath |= maySetConfig && facts.MaySetConfig && has("search_path") && has("false");
+    return facts;
 }
 
 bool Mentions(std::string_view text, std::string_view name) {
