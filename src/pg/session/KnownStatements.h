@@ -25,8 +25,7 @@ inline bool HasAny(const ParameterTypes& types) {
 struct KnownStatement {
     bool IsNew = false;
     ParameterTypes Kinds;          // of its values, 0 where they do not matter
-    ParameterTypes DeclaredTypes;  // what the server is told of them, 0 where it decides
-    bool FitsAllValues = false;    // else they were right for the last ones, while larger ones may need types of their own
+    ParameterTypes DeclaredTypes;  // what the server is told of them. 0 where it decides, oidUnknown where it has refused more
     // What it was told at first, and what it has inferred then. When that changes, so may the above.
     struct {
         ParameterTypes Declared;

@@ -207,7 +207,6 @@ void StatementRun::LearnFromAnswer() {
     if (!known.IsNew && last.Columns == known.Columns) return;
     auto next = types_.Interpret(last, known.DeclaredTypes, known.Kinds);
     if (!known.IsNew) next.First = known.First;
-    next.FitsAllValues = known.FitsAllValues;
     next.Plan = known.Plan;
     Learn(ranges_.front().Known, std::move(next));
 }

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr std::uint32_t LeftToServer = oidUnknown;  // which has refused the value's own types
-
 // The call that begins there, or else the expression around the place, up to a comma or the bracket around it.
 std::pair<std::size_t, std::size_t> FindExpression(std::string_view text, std::size_t place) {
     std::size_t name = place;
@@ -36,38 +34,60 @@ std::pair<std::size_t, std::size_t> FindExpression(std::string_view text, std::s
     return {begin, end};
 }
 
-}  // namespace
+class TypeFinder {
+public:
+    TypeFinder(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, ParameterTypes kinds)
+        : describer_(describer), sql_(sql), rules_(rules), kinds_(std::move(kinds)), types_(rules.Choose(kinds_, {})) {}
 
-TypeFinder::TypeFinder(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, ParameterTypes kinds)
-    : describer_(describer), sql_(sql), rules_(rules), kinds_(std::move(kinds)), types_(rules.Choose(kinds_, {})) {}
+    const ParameterTypes& GetTypes() const { return types_; }  // to be declared
 
-ParameterTypes TypeFinder::GetTypes() const {
-    auto types = types_;
-    std::ranges::replace(types, LeftToServer, 0U);
-    return types;
-}
-
-void TypeFinder::Accept(StatementDescription description) {
-    description_ = std::move(description);
-    accepted_ = types_;
-    if (first_.Inferred.empty()) first_ = {GetTypes(), description_.ParamTypes};
-}
-
-bool TypeFinder::GoesOn() {
-    const auto wanted = rules_.Choose(kinds_, description_.ParamTypes);
-    for (std::size_t i = 0; i < types_.size(); ++i) {
-        const bool isInstant = types_[i] != LeftToServer && wanted[i] == oidTimeStampTZ;  // though it has no zone
-        if (types_[i] == 0 || isInstant) types_[i] = wanted[i];
+    // Has the text described with these types, or with others in place of those that it refuses. refusal: when they have been
+    // tried.
+    void Settle(std::optional<EPgError> refusal);
+    // The same when somebody else has had it described, and the text has taken them.
+    void Accept(StatementDescription description) {
+        if (description_.ParamTypes.empty()) first_ = {types_, description.ParamTypes};
+        description_ = std::move(description);
+        accepted_ = types_;
     }
-    return types_ != accepted_;
-}
+    // The last run has found these types, and the server infers the same as then.
+    void Accept(StatementDescription description, const KnownStatement& last) {
+        types_ = last.DeclaredTypes;
+        Accept(std::move(description));
+        first_ = last.First;
+    }
 
-KnownStatement TypeFinder::GetResult() const {
-    auto known = rules_.Interpret(description_, GetTypes(), kinds_);
-    known.First = first_;
-    known.FitsAllValues = true;
-    return known;
-}
+    // Whether there are more types to declare, now that the text has taken some.
+    bool GoesOn() {
+        const auto wanted = rules_.Choose(kinds_, description_.ParamTypes);
+        for (std::size_t i = 0; i < types_.size(); ++i) {
+            const bool isInstant = types_[i] != oidUnknown && wanted[i] == oidTimeStampTZ;  // though it has no zone
+            if (types_[i] == 0 || isInstant) types_[i] = wanted[i];
+        }
+        return types_ != accepted_;
+    }
+    KnownStatement GetResult() const {
+        auto known = rules_.Interpret(description_, types_, kinds_);
+        known.First = first_;
+        return known;
+    }
+
+private:
+    bool Change(const EPgError& refusal);
+    std::uint32_t GetNext(std::size_t param) const;
+    bool MayBeTakenForText(std::size_t param) const;
+    int GetRank(std::size_t param) const;
+
+    TextDescriber& describer_;
+    const ParsedSql& sql_;
+    const StatementTypes& rules_;
+    const ParameterTypes kinds_;
+    ParameterTypes types_;
+    ParameterTypes accepted_;           // those that the text has taken last
+    std::vector<bool> areInnocent_;     // the parameters whose types have nothing to do with the present error
+    StatementDescription description_;  // with the accepted types
+    decltype(KnownStatement::First) first_;
+};
 
 void TypeFinder::Settle(std::optional<EPgError> refusal) {
     constexpr int maxRefusals = 12;
@@ -78,7 +98,7 @@ void TypeFinder::Settle(std::optional<EPgError> refusal) {
     std::optional<Refused> first, last;  // first: at this place
     for (int count = 0;; ++count) {
         if (!refusal) {
-            if (auto description = describer_.TryDescribing(GetTypes())) return Accept(std::move(*description));
+            if (auto description = describer_.TryDescribing(types_)) return Accept(std::move(*description));
             refusal = describer_.GetRefusal();
         }
         const bool isSame =
@@ -94,7 +114,7 @@ void TypeFinder::Settle(std::optional<EPgError> refusal) {
         if (!first || first->Refusal.Position != refusal->Position) first = last;
         if (count == maxRefusals || !IsAboutTypes(refusal->ErrorCode) || !Change(*refusal)) {
             types_ = first->Types;
-            return Accept(describer_.Describe(GetTypes()));
+            return Accept(describer_.Describe(types_));
         }
         refusal.reset();
     }
@@ -104,7 +124,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param];
     if (type == 0 && rules_.IsLeftToServer(param)) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
-    return type == oidFloat8 ? std::uint32_t{oidNumeric} : LeftToServer;
+    return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
 
 bool TypeFinder::MayBeTakenForText(std::size_t param) const {
@@ -167,26 +187,24 @@ bool TypeFinder::Change(const EPgError& refusal) {
     return true;
 }
 
+}  // namespace
+
 std::vector<KnownStatement> FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
                                       const std::set<std::shared_ptr<KnownStatement>>& statements,
                                       std::optional<EPgError> refusal) {
-    if (const auto& known = **statements.begin(); statements.size() == 1 && known.FitsAllValues) {
-        const ParameterTypes types[] = {known.First.Declared, known.DeclaredTypes};
-        const auto descriptions = describer.DescribeTogether(types);
-        if (descriptions.size() == 2 && descriptions[0].ParamTypes == known.First.Inferred &&
-            descriptions[1].ParamTypes == known.ParamTypes) {
-            auto again = rules.Interpret(descriptions[1], known.DeclaredTypes, known.Kinds);
-            again.First = known.First;
-            again.FitsAllValues = true;
-            return {again};
-        }
-    }
-
     std::vector<TypeFinder> finders;
     for (const auto& statement : statements) finders.emplace_back(describer, sql, rules, statement->Kinds);
-    constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
     std::vector<TypeFinder*> open;
     for (auto& finder : finders) open.push_back(&finder);
+    if (const auto& known = **statements.begin(); statements.size() == 1 && !known.IsNew) {
+        const ParameterTypes types[] = {known.First.Declared, known.DeclaredTypes};
+        auto descriptions = describer.DescribeTogether(types);
+        const bool isSame = descriptions.size() == 2 && descriptions[0].ParamTypes == known.First.Inferred &&
+                            descriptions[1].ParamTypes == known.ParamTypes;
+        if (isSame) finders[0].Accept(std::move(descriptions[1]), known);
+        if (isSame && !finders[0].GoesOn()) open.clear();
+    }
+    constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
     while (!open.empty()) {
         for (std::size_t start = 0; start < open.size(); start += maxTexts) {
             const auto some = std::span(open).subspan(start, std::min(maxTexts, open.size() - start));
