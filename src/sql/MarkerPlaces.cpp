@@ -35,7 +35,8 @@ bool BeginsOperand(const SqlLexem& before) {
 
 bool EndsOperand(const SqlLexem& behind) {
     constexpr int codes[] = {lkEnd, sySemicolon, syComma, syClose, syCloseSquare};
-    return behind.IsKeyword() || std::ranges::find(codes, behind.Code) != std::end(codes);
+    return (behind.IsKeyword() && !Compares(behind) && behind.Code != kwNot) ||
+           std::ranges::find(codes, behind.Code) != std::end(codes);
 }
 
 class PlaceFinder {
@@ -50,16 +51,18 @@ public:
 
     MarkerPlace Find() const {
         const auto &before = lexems_[first_ - 1], &behind = lexems_[last_ + 1];
-        const bool begins = BeginsOperand(before), ends = EndsOperand(behind);
+        const bool begins = BeginsOperand(before) || IsAssigned(first_), ends = EndsOperand(behind);
         if (behind.Code == syColon || (behind.Code == kwAs && IsCastAt(first_ - 1))) return MarkerPlace::Cast;
-        if (Calculates(before) || Calculates(behind)) return MarkerPlace::Operand;
+        if (Calculates(before) || Calculates(behind))
+            return IsRounded() ? MarkerPlace::Argument : IsAmongNumbers() ? MarkerPlace::Alone : MarkerPlace::Operand;
         if (IsOneOf(behind, {"AT"})) return MarkerPlace::Argument;  // AT TIME ZONE does what a function does
         if (IsOther(before) || IsOther(behind)) return MarkerPlace::Expression;
         if (ends && FillsColumn()) return MarkerPlace::Column;
         if (begins && IsTestForNull()) return MarkerPlace::Anything;
-        if (HasType(GetOther())) return MarkerPlace::Compared;
+        if (const int other = FindOther(); HasType(lexems_[other]))
+            return IsTruncated(other) ? MarkerPlace::Argument : MarkerPlace::Compared;
         if (!begins || !ends) return MarkerPlace::Expression;
-        return IsReturned() ? MarkerPlace::Alone : FindArgument();
+        return IsListed(FindValue()) ? MarkerPlace::Alone : FindArgument();
     }
 
 private:
@@ -70,6 +73,23 @@ private:
     }
     static bool IsOther(const SqlLexem& lexem) {  // it begins the operator "\?"
         return (lexem.IsOperator() || lexem.Text == "\\") && !Compares(lexem) && lexem.Text != "=>";
+    }
+    // 1 + :a / 100
+    bool IsAmongNumbers() const {
+        const auto isNumber = [&](int other) { return lexems_[other].Code == MarkerCode || lexems_[other].Code == lkNumber; };
+        return (!Calculates(lexems_[first_ - 1]) || isNumber(first_ - 2)) &&
+               (!Calculates(lexems_[last_ + 1]) || isNumber(last_ + 2));
+    }
+    // round(a * :a, 2) and a % :a take no float8.
+    bool IsRounded() const {
+        if (lexems_[first_ - 1].Text == "%" || lexems_[last_ + 1].Text == "%") return true;
+        for (int bracket = bracket_; bracket >= 0; bracket = lexems_[bracket].Bracket) {
+            if (!IsOneOf(lexems_[bracket - 1], {"round", "trunc"})) continue;
+            int next = last_ + 1;
+            while (lexems_[next].Bracket > bracket || (lexems_[next].Bracket == bracket && lexems_[next].Code != syComma)) ++next;
+            return lexems_[next].Code == syComma;
+        }
+        return false;
     }
     bool IsCastAt(int bracket) const { return lexems_[bracket].Code == syOpen && IsOneOf(lexems_[bracket - 1], {"CAST"}); }
 
@@ -83,39 +103,32 @@ private:
         return code == kwSelect || code == kwWith || code == kwValues;
     }
 
-    // What the marker, or the row in which it stands, is a value of: SET, VALUES or SELECT; else an end.
-    const SqlLexem& GetClause() const {
-        int value = first_;
-        const auto& before = lexems_[value - 1];
-        const bool isItem = before.Code == syOpen || before.Code == syComma;
-        if (bracket_ >= 0 && isItem && !IsQuery(bracket_)) {
-            const bool isRow = IsOneOf(lexems_[bracket_ - 1], {"ROW"});
-            if (isRow || !IsCall(bracket_)) value = isRow ? bracket_ - 1 : bracket_;
-        }
-        const auto& clause = lexems_[lexems_[value].Clause];
-        const bool isValue = clause.Code == kwValues ||
-                             (clause.Code == kwSet && lexems_[value - 1].Text == "=" && IsTarget(value - 2)) ||
-                             (clause.Code == kwSelect && (before.Code == kwSelect || before.Code == syComma) && !IsInUnion());
-        return isValue ? clause : lexems_[-1];
+    // The marker, or the row in which it stands.
+    int FindValue() const {
+        if (!IsItem(first_) || IsQuery(bracket_)) return first_;
+        if (IsOneOf(lexems_[bracket_ - 1], {"ROW"})) return bracket_ - 1;
+        return IsCall(bracket_) ? first_ : bracket_;
+    }
+    // A value of VALUES or SELECT.
+    bool IsListed(int value) const {
+        const int clause = lexems_[lexems_[value].Clause].Code, before = lexems_[first_ - 1].Code;
+        return clause == kwValues || (clause == kwSelect && (before == kwSelect || before == syComma) && !IsInUnion());
     }
     bool FillsColumn() const {
-        const auto& clause = GetClause();
-        return lexems_[clause.Clause].Code == (clause.Code == kwSet ? kwUpdate : kwInsert);
+        const int value = FindValue();
+        return IsAssigned(value) || (IsListed(value) && lexems_[lexems_[lexems_[value].Clause].Clause].Code == kwInsert);
     }
-    bool IsReturned() const {
-        const int code = GetClause().Code;
-        return code == kwSelect || code == kwValues;
-    }
-
-    // The name of a column, or a list of such names, ends there.
-    bool IsTarget(int end) const {
-        const int bracket = lexems_[end + 1].Bracket;
-        const auto isPart = [&](const SqlLexem& lexem) {
-            return lexem.Bracket != bracket || lexem.Code == syDot || lexem.Code == syOpen || lexem.Code == syClose ||
-                   lexem.Code == syOpenSquare || lexem.Code == syCloseSquare || (lexem.IsWord() && !lexem.IsKeyword());
+    // SET a = :a. In front of the = there is no other one.
+    bool IsAssigned(int value) const {
+        const int set = lexems_[value].Clause;
+        if (lexems_[set].Code != kwSet || lexems_[lexems_[set].Clause].Code != kwUpdate || lexems_[value - 1].Text != "=")
+            return false;
+        const auto begins = [&](const SqlLexem& lexem) {
+            return lexem.Bracket == lexems_[value].Bracket && (lexem.Code == syComma || Compares(lexem));
         };
-        while (isPart(lexems_[end])) --end;
-        return lexems_[end].Code == kwSet || lexems_[end].Code == syComma;
+        int target = value - 2;
+        while (target > set && !begins(lexems_[target])) --target;
+        return !Compares(lexems_[target]);
     }
 
     // Other queries tell types, too.
@@ -127,40 +140,49 @@ private:
         return false;
     }
 
-    // The nearest part of what the marker is compared with; an end if it is not compared.
-    const SqlLexem& GetOther() const {
+    // The nearest part of what the marker is compared with, alone or in a list or row: a IN (:a), (a, b) > (:a, :b). -1 if it is
+    // not compared.
+    int FindOther() const {
         const auto isLink = [&](int lexem) { return Compares(lexems_[lexem]) || lexems_[lexem].Code == kwNot; };
-        const bool isInList = bracket_ >= 0 && IsOneOf(lexems_[bracket_ - 1], {"IN"}) && !IsQuery(bracket_);
-        int other = isInList ? bracket_ - 2 : first_ - 1;
-        if (isInList || Compares(lexems_[other])) {
+        int own = first_;
+        bool isInList = false;
+        while (!isInList && IsItem(own)) {
+            const int bracket = lexems_[own].Bracket;
+            isInList = IsOneOf(lexems_[bracket - 1], {"IN"});
+            if (IsQuery(bracket) || (!isInList && IsCall(bracket))) break;
+            own = isInList ? bracket - 1 : bracket;
+        }
+        int other = own - 1;
+        if (isInList || (Compares(lexems_[other]) && !IsAssigned(own))) {
             const int bracket = lexems_[other].Bracket;
             while (lexems_[other].Code == kwBetween && IsOneOf(lexems_[other], {"AND"})) {  // behind what it goes up to
                 do --other;
                 while (lexems_[other].Bracket != bracket || lexems_[other].Code != kwBetween);
             }
             while (isLink(other) || lexems_[other].Code == syClose) --other;
-            return lexems_[other];
+            return other;
         }
         other = last_ + 1;
-        if (!Compares(lexems_[other])) return lexems_[-1];
+        if (!Compares(lexems_[other])) return -1;
         while (isLink(other) || lexems_[other].Code == syOpen) ++other;
-        return lexems_[other];
+        return other;
     }
-
-    // (a, b) > (:a, :b) and (a, b) IN ((:a, :b)), while other rows take their values as a function would.
-    bool IsRowCompared() const {
-        const auto& before = lexems_[bracket_ - 1];
-        const int outer = lexems_[bracket_].Bracket;
-        return Compares(before) || (outer >= 0 && IsOneOf(lexems_[outer - 1], {"IN"}));
+    bool IsItem(int lexem) const {
+        const int before = lexems_[lexem - 1].Code;
+        return lexems_[lexems_[lexem].Bracket].Code == syOpen && (before == syOpen || before == syComma);
+    }
+    bool IsTruncated(int other) const {
+        while (lexems_[other].Bracket > bracket_) other = lexems_[other].Bracket - 1;  // to the name of the call
+        return IsOneOf(lexems_[other], {"date_trunc", "date_bin"});
     }
 
     MarkerPlace FindArgument() const {
         if (lexems_[bracket_].Code != syOpen || IsQuery(bracket_)) return MarkerPlace::Expression;
-        if (!IsCall(bracket_)) return IsRowCompared() ? MarkerPlace::Expression : MarkerPlace::Argument;
+        if (!IsCall(bracket_)) return MarkerPlace::Argument;  // a row takes its values as a function would
         const auto& name = lexems_[bracket_ - 1];
         if (lexems_[bracket_ - 2].Code == syDot) return MarkerPlace::Argument;  // a schema may have functions of the same names
         if (IsOneOf(name, {"concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
-                           "jsonb_build_array"})) {
+                           "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
             return MarkerPlace::Anything;
         }
         const bool isConstruct = IsOneOf(name, {"in", "any", "some", "coalesce", "greatest", "least", "nullif", "over"});
@@ -176,6 +198,11 @@ private:
 }  // namespace
 
 MarkerPlace FindPlace(const SqlLexems& lexems, int marker) { return PlaceFinder(lexems, marker).Find(); }
+
+bool IsShifted(const SqlLexems& lexems, int marker) {
+    const auto& by = lexems[marker + 2];
+    return IsOneOf(lexems[marker + 1], {"+", "-"}) && (by.Code == lkNumber || by.Code == MarkerCode || IsOneOf(by, {"INTERVAL"}));
+}
 
 bool IsCondition(const SqlLexems& lexems, int marker) {
     for (int inner = marker; inner >= 0; inner = lexems[inner].Bracket) {

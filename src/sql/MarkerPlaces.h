@@ -10,14 +10,17 @@ enum class MarkerPlace : std::uint8_t {
     Cast,        // :a::date
     Compared,    // with something that has a type: a = :a, a IN (:a), a BETWEEN :a AND :b
     Anything,    // any type is right there, and the server finds none: :a IS NULL, concat(:a)
-    Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v
-    Operand,     // a + :a, :a / 2
-    Argument,    // f(:a), :a AT TIME ZONE
+    Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v, 1 + :a / 100
+    Operand,     // a + :a
+    Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone
     Expression,  // any other part of one: coalesce(a, :a), a || :a, :a = :b
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 MarkerPlace FindPlace(const SqlLexems& lexems, int marker);
+
+// :a + interval '1 day', :a - 7
+bool IsShifted(const SqlLexems& lexems, int marker);
 
 // Whether the marker stands in FROM or WHERE and in no other part of a query around that. Only what is read later is grouped, and
 // there the server compares expressions.

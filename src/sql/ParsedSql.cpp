@@ -182,8 +182,11 @@ public:
             if (change.Lexem >= 0) {
                 const auto place = FindPlace(lexems, change.Lexem);
                 number = static_cast<int>(sql_.Bound.size()) + 1;
-                if (comparesExpressions && place != MarkerPlace::Column && !IsCondition(lexems, change.Lexem))
+                if (IsShifted(lexems, change.Lexem)) {
+                    number = FindCompared(change.Param);
+                } else if (comparesExpressions && place != MarkerPlace::Column && !IsCondition(lexems, change.Lexem)) {
                     number = numbers.emplace(std::pair(change.Param, place), number).first->second;
+                }
                 if (number > std::ssize(sql_.Bound)) {
                     sql_.Bound.push_back(change.Param);
                     sql_.Places.push_back(place);
@@ -197,6 +200,13 @@ public:
     }
 
 private:
+    // day BETWEEN :a AND :a + 7: both ends are of the column's type, also when the value is a text or None.
+    int FindCompared(int param) const {
+        std::size_t i = 0;
+        while (i < sql_.Bound.size() && (sql_.Bound[i] != param || sql_.Places[i] != MarkerPlace::Compared)) ++i;
+        return static_cast<int>(i) + 1;
+    }
+
     // The server does where rows are grouped or told apart.
     static bool ComparesExpressions(const SqlLexems& lexems) {
         for (int i = 0; i < lexems.Count(); ++i) {

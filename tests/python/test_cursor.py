@@ -589,6 +589,32 @@ class ParameterTypeTest(DatabaseTest):
         self.cursor.execute("DELETE FROM visits WHERE code IN (%s) AND day = ?" % ", ".join("?" * 20), (*range(20), noon))
         self.assertEqual(self.cursor.rowcount, 0)
 
+    def test_what_forms_and_reports_ask(self):
+        """Each runs as the first statement of a session and again, in a transaction that goes on."""
+        create_table("sales", "code varchar(9), price numeric, cost money, day date, sold timestamptz, doc jsonb")
+        psql("""INSERT INTO sales VALUES ('7', 7.5, 5, '2024-03-09', '2024-03-09 12:00', '{"group": 3.5}')""")
+        day, text = datetime.date(2024, 3, 9), "2024-03-09"
+        cases = [("code = coalesce(:v, code)", 7, True), ("cost < greatest(:v, cost)", 7.5, True), ("nullif(:v, '') = code", 7, True),
+                 ("(code, day) IN ((:v, day))", 7, True), ("sold >= :v AND sold < :v + interval '1 day'", text, True),
+                 ("day BETWEEN :v AND :v + 7", text, True), ("day BETWEEN :v AND :v + 7", None, None), ("sold > :v AND sold < :v + 1", day, True),
+                 ("sold > :v AND :v - day = 0", day, True), ("(SELECT doc -> 'group' = to_jsonb(:v))", 3.5, True),
+                 ("round(price * (1 + :v / 100), 2) = 7.73", 3.0, True), ("price * :v = 8.925 AND doc <> to_jsonb(:v)", 1.19, True),
+                 ("(SELECT same AND half = 1.75 FROM (SELECT s.doc ->> 'group' = ?, ? / 2) v(same, half))", 3.5, True)]
+        for condition, value, expected in cases:
+            connection = self.connect(Autocommit=False)
+            cursor = connection.cursor()
+            cursor.execute("SELECT 1")
+            for run in range(3):
+                with self.subTest(condition, value=value, run=run):
+                    cursor.execute("SELECT %s FROM sales s" % condition, (value,) * max(1, condition.count("?")))
+                    self.assertIs(cursor.fetchone()[0], expected)
+            connection.close()
+        for assigned, value, expected in (":v IS NULL", 5, False), (":v BETWEEN 1 AND 3", 2.5, True), (":v IN (2, 3)", 2.5, False):
+            with self.subTest(assigned):
+                psql("CREATE TABLE IF NOT EXISTS tasks (is_open bool); TRUNCATE tasks")
+                self.assertIs(self.fetch("INSERT INTO tasks VALUES (%s) RETURNING is_open" % assigned, (value,)), expected)
+                self.assertIs(self.fetch("UPDATE tasks SET is_open = %s RETURNING is_open" % assigned, (value,)), expected)
+
     def test_values_are_not_narrowed(self):
         create_table("typed", "n int, small smallint, d date, r real")
         psql("INSERT INTO typed VALUES (3, 3, '2024-01-02', 65432.1)")

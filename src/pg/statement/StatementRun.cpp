@@ -292,7 +292,12 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
     mayHaveMoved_ = describer->MayHaveMoved();
     for (auto& range : ranges_) range.Types = range.Known->ParamTypes;
     auto& request = describer->GetRequest();
-    options_.Items > 1 ? AddBatch(request) : AddDescribed(request);
+    try {
+        options_.Items > 1 ? AddBatch(request) : AddDescribed(request);
+    } catch (const EConvertError&) {
+        for (const auto& range : ranges_) Forget(*range.Known);  // the text has refused other types, and may take them later
+        throw;
+    }
     request.Run();
     result_.Finish();
 }

@@ -38,19 +38,22 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
             return 0;
         case MarkerPlace::Cast:
         case MarkerPlace::Compared: {
+            const bool isCompared = place == MarkerPlace::Compared;
+            if (inferred == 0) return isCompared && own == oidBool ? own : 0;
             const bool isRounded = IsInteger(inferred) || inferred == oidDate || kind == LargeFloat;
-            return isRounded && inferred != 0 ? GetOwnType(inferred, kind, place == MarkerPlace::Compared) : 0;
+            return isRounded ? GetOwnType(inferred, kind, isCompared) : 0;
         }
         case MarkerPlace::Anything:
             return kind == 0 ? std::uint32_t{oidText} : own;
         case MarkerPlace::Alone:
             return own;
         case MarkerPlace::Operand:
-        case MarkerPlace::Argument:  // the server may want a numeric instead of a float8, and bytes for a type of the program's
-                                     // own
+        case MarkerPlace::Argument:
+            // The server may want a numeric instead of a float8, and bytes for a type of the program's own.
             if (inferred == 0) return own == oidFloat8 || own == oidBytea ? 0 : own;
-            if (place == MarkerPlace::Argument && own == oidFloat8 && IsInteger(inferred))
-                return oidNumeric;  // as in mod(n, 2.5)
+            // As in mod(n, 2.5), and for a function that takes a real.
+            if (place == MarkerPlace::Argument && kind == oidFloat8 && (IsInteger(inferred) || inferred == oidFloat4))
+                return oidNumeric;
             return GetOwnType(inferred, kind, false);
         case MarkerPlace::Expression:
             if (inferred == 0) return own == oidInt4 || own == oidInt8 || own == oidBool ? own : 0;
@@ -74,7 +77,8 @@ bool StatementTypes::OnlyFillsColumns() const {
 }
 
 bool StatementTypes::IsCalculatedWith(std::size_t param) const {
-    return GetPlace(param) == MarkerPlace::Argument || GetPlace(param) == MarkerPlace::Operand;
+    const auto place = GetPlace(param);
+    return place == MarkerPlace::Argument || place == MarkerPlace::Operand || place == MarkerPlace::Alone;
 }
 
 bool StatementTypes::MayMissTypes() const {
@@ -117,19 +121,8 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         auto type = inferred.empty() ? 0 : inferred[i];
         if (place == MarkerPlace::Cast) type = connection_.GetTypes().GetWireType(type);  // a domain rounds as its base type
         types[i] = ChooseType(place, kinds[i], type);
-        const bool hasNoZone = kinds[i] == oidTimeStamp || kinds[i] == oidDate;
-        if (place == MarkerPlace::Operand && hasNoZone && IsInstantElsewhere(i, inferred)) types[i] = oidTimeStampTZ;
     }
     return types;
-}
-
-// As in moment >= :day AND moment < :day + interval '1 day'. The value is our local time at both ends.
-bool StatementTypes::IsInstantElsewhere(std::size_t param, const ParameterTypes& inferred) const {
-    for (std::size_t i = 0; i < inferred.size(); ++i) {
-        const bool isSame = sql_.Bound[i] == sql_.Bound[param] && GetPlace(i) == MarkerPlace::Compared;
-        if (isSame && inferred[i] == oidTimeStampTZ) return true;
-    }
-    return false;
 }
 
 // An oid makes a large number of "-1", and a bytea a single byte of "\\x41".
@@ -281,7 +274,7 @@ bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int en
         if (known.DeclaredTypes[i] != 0) continue;
         for (int next = item; next < end; ++next) {
             const auto type = TypeOfKind(GetKind(GetValue(i, next)));
-            if (type != 0 && !(IsNumberType(type) && IsLeftToServer(i))) return false;
+            if (type != 0 && !(IsInteger(type) && IsLeftToServer(i))) return false;
         }
     }
     return true;

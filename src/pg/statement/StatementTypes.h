@@ -17,12 +17,12 @@ class TPgSQLConnection;
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
 // declared only where the server finds no type for them. Any other value is declared as what it is, an int4, a float8, a date...
 //
-//   stored   SET a = :v, VALUES (:v)     never: the column decides
-//   cast     :v::date                    where the server would round it: a number to an integer, a time stamp to a date
-//   compared a = :v, a IN (:v)           the same
-//   alone    SELECT :v, :v IS NULL       always
-//   argument f(:v), a + :v               always, but a float may be a numeric, and a :name that is compared with instants is one
-//   else     coalesce(a, :v), a || :v    unless the inferred type holds the same value
+//   stored   SET a = :v, VALUES (:v)        never: the column decides
+//   cast     :v::date                       where the server would round it: a number to an integer, a time stamp to a date
+//   compared a = :v, a IN (:v)              the same, and a bool
+//   alone    SELECT :v, 1 + :v, :v IS NULL  always
+//   argument f(:v), a + :v                  always, but a float may be a numeric
+//   else     coalesce(a, :v), a || :v       unless the inferred type holds the same value
 //
 // So what is written or compared counts as its column keeps it: a float is rounded to a real, and a moment without a zone is our
 // local time. What is calculated with is what it is as a constant in SQL. TypeFinder goes on from here where the text refuses
@@ -31,6 +31,9 @@ class StatementTypes {
 public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
 
+    MarkerPlace GetPlace(std::size_t param) const {  // a call has none, and neither has a text with the server's own $1
+        return param < sql_.Places.size() ? sql_.Places[param] : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
+    }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;
     bool HasKinds(int item, const ParameterTypes& kinds) const;
@@ -67,14 +70,10 @@ public:
 
 private:
     std::uint32_t FindKind(std::size_t param, int item) const;
-    bool IsInstantElsewhere(std::size_t param, const ParameterTypes& inferred) const;
     bool IsCalculatedWith(std::size_t param) const;
     bool ReadsTexts(const KnownStatement& known) const;
     bool AreTextsExact(bool haveStyles) const;
-    bool MayReturnStyles() const;                    // as a new text
-    MarkerPlace GetPlace(std::size_t param) const {  // a call has none, and neither has a text with the server's own $1
-        return param < sql_.Places.size() ? sql_.Places[param] : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
-    }
+    bool MayReturnStyles() const;  // as a new text
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
 
     const ParsedSql& sql_;

@@ -15,21 +15,20 @@
 
 namespace {
 
-// The call that begins there, or else the expression around the place, up to a comma or the bracket around it.
-std::pair<std::size_t, std::size_t> FindExpression(std::string_view text, std::size_t place) {
+// The call that begins there, or else what stands in the same bracket.
+std::pair<std::size_t, std::size_t> FindSurroundings(std::string_view text, std::size_t place) {
     std::size_t name = place;
     while (name < text.size() && (IsLetter(text[name]) || IsDigit(text[name]) || text[name] == '_')) ++name;
     const bool isCall = name > place && text.substr(name).starts_with('(');
-    auto begin = place, end = place;
+    auto begin = place, end = isCall ? name + 1 : place;
     for (int depth = 0; begin > 0 && !isCall; --begin) {
         const char c = text[begin - 1];
         depth += (c == ')') - (c == '(');
-        if (depth < 0 || (depth == 0 && c == ',')) break;
+        if (depth < 0) break;
     }
     for (int depth = 0; end < text.size(); ++end) {
-        const char c = text[end];
-        depth += (c == '(') - (c == ')');
-        if (depth < 0 || (depth == 0 && (c == ',' || (isCall && c == ')')))) break;
+        depth += (text[end] == '(') - (text[end] == ')');
+        if (depth < 0) break;
     }
     return {begin, end};
 }
@@ -61,8 +60,7 @@ public:
     bool GoesOn() {
         const auto wanted = rules_.Choose(kinds_, description_.ParamTypes);
         for (std::size_t i = 0; i < types_.size(); ++i) {
-            const bool isInstant = types_[i] != oidUnknown && wanted[i] == oidTimeStampTZ;  // though it has no zone
-            if (types_[i] == 0 || isInstant) types_[i] = wanted[i];
+            if (types_[i] == 0) types_[i] = wanted[i];
         }
         return types_ != accepted_;
     }
@@ -101,8 +99,8 @@ void TypeFinder::Settle(std::optional<EPgError> refusal) {
             if (auto description = describer_.TryDescribing(types_)) return Accept(std::move(*description));
             refusal = describer_.GetRefusal();
         }
-        const bool isSame =
-            last && last->Refusal.Position == refusal->Position && std::string_view(last->Refusal.what()) == refusal->what();
+        const bool isSame = last && refusal->Position > 0 && last->Refusal.Position == refusal->Position &&
+                            std::string_view(last->Refusal.what()) == refusal->what();
         if (!isSame) areInnocent_.assign(types_.size(), false);
         for (std::size_t i = 0; i < types_.size() && isSame; ++i) {
             // The server may have taken a float for a float8 by itself.
@@ -122,7 +120,7 @@ void TypeFinder::Settle(std::optional<EPgError> refusal) {
 
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param];
-    if (type == 0 && rules_.IsLeftToServer(param)) return type;
+    if (type == 0 && rules_.GetPlace(param) == MarkerPlace::Column) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
     return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
@@ -136,6 +134,7 @@ bool TypeFinder::MayBeTakenForText(std::size_t param) const {
 int TypeFinder::GetRank(std::size_t param) const {
     if (!accepted_.empty() && types_[param] != accepted_[param]) return 0;
     if (types_[param] != 0) return 3;
+    if (rules_.IsLeftToServer(param)) return 5;
     return kinds_[param] == oidTimeStampTZ ? 1 : kinds_[param] != 0 ? 2 : 4;
 }
 
@@ -143,46 +142,42 @@ int TypeFinder::GetRank(std::size_t param) const {
 // none: then the text is wrong in itself.
 bool TypeFinder::Change(const EPgError& refusal) {
     const std::string_view text = sql_.Text;
-    const auto paramOf = [](const SqlMarker& marker) { return static_cast<std::size_t>(marker.Number) - 1; };
-    const auto canChange = [&](std::size_t param) { return !areInnocent_[param] && GetNext(param) != types_[param]; };
-
+    const auto& markers = sql_.Markers;
+    const auto paramOf = [&](std::size_t marker) { return static_cast<std::size_t>(markers[marker].Number) - 1; };
+    const auto canChange = [&](std::size_t marker) {
+        return markers[marker].Number > 0 && !areInnocent_[paramOf(marker)] &&
+               GetNext(paramOf(marker)) != types_[paramOf(marker)];
+    };
     const auto untyped = FindUntyped(refusal);
     const auto place = CutToCharacters(text, static_cast<std::size_t>(std::max(refusal.Position, 1) - 1)).size();
-    const auto [begin, end] = refusal.Position > 0 ? FindExpression(text, place) : std::pair(std::size_t{0}, text.size());
+    const auto [begin, end] = FindSurroundings(text, place);
     const bool isAboutTexts = std::string_view(refusal.what()).find("text") != text.npos;  // of another query, say
     std::optional<std::tuple<int, std::size_t, std::size_t>> best;                         // rank, distance, marker
-    for (std::size_t i = 0; i < sql_.Markers.size(); ++i) {
-        const auto& marker = sql_.Markers[i];
-        if (marker.Number == 0 || !canChange(paramOf(marker))) continue;
-        const bool isNear = marker.Start >= begin && marker.Start < end;
+    for (std::size_t i = 0; i < markers.size(); ++i) {
+        if (!canChange(i)) continue;
+        const auto start = markers[i].Start;
+        const bool isNear = start >= begin && start < end;
         const bool isMeant =
-            untyped > 0 ? marker.Number == untyped : isNear || (isAboutTexts && MayBeTakenForText(paramOf(marker)));
-        if (!isMeant) continue;
-        const auto distance = marker.Start < place ? place - marker.Start : marker.Start - place;
-        const std::tuple candidate(GetRank(paramOf(marker)), distance, i);
-        if (!best || candidate < *best) best = candidate;
+            untyped > 0 ? markers[i].Number == untyped : isNear || (isAboutTexts && MayBeTakenForText(paramOf(i)));
+        const std::tuple candidate(GetRank(paramOf(i)), std::max(start, place) - std::min(start, place), i);
+        if (isMeant && (!best || candidate < *best)) best = candidate;
     }
     if (!best) return false;
 
     const auto chosen = std::get<2>(*best);
-    const auto param = paramOf(sql_.Markers[chosen]);
+    const auto param = paramOf(chosen);
     const auto type = types_[param], next = GetNext(param);
     const auto goesOn = [&](std::size_t left) {  // the list, behind this marker
-        const auto start = sql_.Markers[left].End;
-        return text.substr(start, sql_.Markers[left + 1].Start - start).find_first_not_of(" \t\r\n,()") == text.npos;
+        const auto start = markers[left].End;
+        return rules_.GetPlace(paramOf(left)) == rules_.GetPlace(paramOf(left + 1)) &&
+               text.substr(start, markers[left + 1].Start - start).find_first_not_of(" \t\r\n,()") == text.npos;
     };
     auto first = chosen, last = chosen;
     while (first > 0 && goesOn(first - 1)) --first;
-    while (last + 1 < sql_.Markers.size() && goesOn(last)) ++last;
-    if (refusal.Position == 0 && untyped == 0) {  // as for to_json(unknown)
-        first = 0;
-        last = sql_.Markers.size() - 1;
-    }
+    while (last + 1 < markers.size() && goesOn(last)) ++last;
     for (auto i = first; i <= last; ++i) {
-        if (sql_.Markers[i].Number == 0) continue;
-        const auto other = paramOf(sql_.Markers[i]);
-        const bool isAlike = types_[other] == type && kinds_[other] == kinds_[param] && canChange(other);
-        if (isAlike) types_[other] = next;
+        const bool isAlike = canChange(i) && types_[paramOf(i)] == type && kinds_[paramOf(i)] == kinds_[param];
+        if (isAlike) types_[paramOf(i)] = next;
     }
     return true;
 }

@@ -47,6 +47,11 @@ TEST(CommandText, NumbersMarkers) {
     }
 }
 
+TEST(CommandText, EndsOfASpanAreOfOneType) {
+    EXPECT_EQ(ParseSql("SELECT :a - 1 WHERE a BETWEEN :a AND :a + 7 OR b < :a + interval '1 day' OR c - :a < :a * 2").Text,
+              "SELECT $1 - 1 WHERE a BETWEEN $2 AND $2 + 7 OR b < $2 + interval '1 day' OR c - $3 < $4 * 2");
+}
+
 // The server compares expressions there.
 TEST(CommandText, MergesEqualMarkersWhereRowsAreGrouped) {
     const std::pair<const char*, const char*> cases[] = {
@@ -78,25 +83,28 @@ TEST(CommandText, KeepsEqualNamesApartOnRequest) {
 
 TEST(CommandText, TellsWhereMarkersStand) {
     const std::pair<const char*, const char*> cases[] = {
-        {"INSERT INTO t (a, b) VALUES (:a, :b * 2), (:c, lower(:d)) RETURNING coalesce(:e, 1)", "cocf-"},
-        {"INSERT INTO t SELECT :a, :b AS b, 1 + :c, :d::int FROM x WHERE y = :e", "ccotx"},
+        {"INSERT INTO t (a, b) VALUES (:a, :b * 2), (:c, lower(:d)) RETURNING coalesce(:e, 1)", "clcf-"},
+        {"INSERT INTO t SELECT :a, :b AS b, 1 + :c, :d::int FROM x WHERE y = :e", "ccltx"},
         {"INSERT INTO t SELECT :a FROM x UNION SELECT :b", "--"},
         {"INSERT INTO t SELECT * FROM (VALUES (:a)) v", "l"},
         {"UPDATE t SET a = :a, b[:b] = :c, d = :d = :e, f = (SELECT 1 WHERE x = :f UNION SELECT 2), g = :g WHERE h = :h",
-         "c-cx-xcx"},
-        {"UPDATE t SET (a, b) = (:a, 2 * :b), (c, d) = ROW(:c, :d), e = f(:e) FROM x", "coccf"},
+         "c-c--xcx"},
+        {"UPDATE t SET (a, b) = (:a, 2 * :b), (c, d) = ROW(:c, :d), e = f(:e) FROM x", "clccf"},
         {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET b = :b, c = t.c + :c WHERE t.a = :a", "ccox"},
         {"MERGE INTO t USING x ON x.a = :a WHEN MATCHED THEN UPDATE SET b = :b WHEN NOT MATCHED THEN INSERT VALUES (:c)", "xcc"},
         {"WITH w AS (UPDATE t SET a = :a RETURNING b) SELECT :b, (:c) FROM w", "cll"},
-        {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "tto-tott"},
-        {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "foff-xa--"},
+        {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "ttl-tltt"},
+        {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "flff-xa--"},
         {"SELECT 1 WHERE :a IS NULL OR NOT (:b) IS NOT NULL AND b + :c IS NULL AND :d IS TRUE AND f(:e) IS NULL", "aaoxf"},
         {"SELECT concat(:a), 1 WHERE :b IS NULL UNION SELECT 2 WHERE x BETWEEN 1 AND :c IS NULL ORDER BY :d IS NULL", "aaxa"},
         {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "ffffxx"},
         {"UPDATE t SET (a, b) = (SELECT a, :a), c = (SELECT :b UNION SELECT :c)", "l--"},
-        {"SELECT DISTINCT (a, :a) FROM t WHERE (a, b) > (:b, :c) AND (a, b) IN ((:d, :e), (:f, 1))", "f-----"},
+        {"SELECT DISTINCT (a, :a) FROM t WHERE (a, b) > (:b, :c) AND (a, b) IN ((:d, :e), (:f, 1))", "fxxxxx"},
         {"SELECT 1 WHERE a IN (SELECT :a UNION SELECT :b) AND b IN (:c)", "--x"},
         {"SELECT set, a = :a, b * (:b), (:c) / b FROM t", "xoo"},
+        {"UPDATE t SET a = :a IS NULL, b = :b IN (1, 2), c = :c BETWEEN 1 AND 2 WHERE d < :d + interval '1 day' AND e < :e + 1", "a-xol"},
+        {"SELECT 1 WHERE date_trunc('month', a) = :a AND :b < max(b)", "fx"},
+        {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "lfofo"},
         {"WITH w AS (INSERT INTO t VALUES (:a)) SELECT 1 WHERE (a IN (:b, :c)) UNION SELECT 2", "cxx"},
         {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "lc"},
     };
