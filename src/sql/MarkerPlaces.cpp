@@ -144,16 +144,10 @@ private:
     // not compared.
     int FindOther() const {
         const auto isLink = [&](int lexem) { return Compares(lexems_[lexem]) || lexems_[lexem].Code == kwNot; };
-        int own = first_;
-        bool isInList = false;
-        while (!isInList && IsItem(own)) {
-            const int bracket = lexems_[own].Bracket;
-            isInList = IsOneOf(lexems_[bracket - 1], {"IN"});
-            if (IsQuery(bracket) || (!isInList && IsCall(bracket))) break;
-            own = isInList ? bracket - 1 : bracket;
-        }
-        int other = own - 1;
-        if (isInList || (Compares(lexems_[other]) && !IsAssigned(own))) {
+        const int value = FindValue(), list = lexems_[value].Bracket;
+        const bool isInList = IsItem(value) && IsOneOf(lexems_[list - 1], {"IN"}) && !IsQuery(list);
+        int other = isInList ? list - 2 : value - 1;
+        if (isInList || (Compares(lexems_[other]) && !IsAssigned(value))) {
             const int bracket = lexems_[other].Bracket;
             while (lexems_[other].Code == kwBetween && IsOneOf(lexems_[other], {"AND"})) {  // behind what it goes up to
                 do --other;

@@ -36,8 +36,9 @@ const std::string& BatchWriter::GetStatement(const ItemRange& items, int rows) {
         name = protocol_.NewName();
         protocol_.CloseStatementLater(name);
     }
+    const auto& types = items.GetTypes();
     ParameterTypes allTypes;
-    for (int row = 0; row < rows; ++row) allTypes.insert(allTypes.end(), items.Types.begin(), items.Types.end());
+    for (int row = 0; row < rows; ++row) allTypes.insert(allTypes.end(), types.begin(), types.end());
     request_.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), allTypes);
     return name;
 }

@@ -17,7 +17,9 @@ struct ItemRange {
     int Begin = 0;
     int End = 0;
     std::shared_ptr<KnownStatement> Known;
-    ParameterTypes Types;  // to be declared
+    ParameterTypes OtherTypes;  // in place of those that are declared else
+
+    const ParameterTypes& GetTypes() const { return OtherTypes.empty() ? Known->DeclaredTypes : OtherTypes; }
 };
 
 // Adds the runs of a batch to a request, which the server runs as a whole or not at all. Statements are never put together from

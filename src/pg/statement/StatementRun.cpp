@@ -105,17 +105,17 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() {
         if (known->IsNew) connection_.NoteText(sql_.Text);
         if (known->IsNew && (options_.Items > 1 || !types_.CanRunNewAtOnce())) return std::nullopt;
         if (!types_.CanRunAtOnce(*known, range.Begin, range.End)) return std::nullopt;
-        range.Types = types_.GetTypesToDeclare(*known, range.Begin, range.End);
+        range.OtherTypes = types_.FindOtherTypes(*known, range.Begin, range.End);
     }
     Attempt attempt;
     auto& known = GetFirst();
     auto& protocol = connection_.GetProtocol();
-    const bool declares = HasAny(ranges_.front().Types);
-    // Declared types may be, when the text is new or its names mean other tables by now.
-    attempt.MayBeRefused = (known.IsNew || known.Changes != changes_) && declares;
-    attempt.MayBeRefused |= known.IsNew && types_.MayBeRefused(options_.Item);
-    attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
-    attempt.TriesText = declares || types_.MayMissTypes();
+    if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
+        const bool declares = HasAny(ranges_.front().GetTypes());
+        attempt.MayBeRefused = declares || (known.IsNew && types_.MayBeRefused(options_.Item));
+        attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
+        attempt.TriesText = declares || types_.MayMissTypes();
+    }
     if (known.CanHavePlan && !attempt.IsTrial && options_.Items == 1 && !options_.AllAsText) {
         attempt.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
                                                                      {.Disturbances = protocol.CountDisturbances(),
@@ -200,12 +200,13 @@ void StatementRun::LearnFromAnswer() {
     if (result_.Descriptions.empty()) return;
     auto& known = GetFirst();
     const auto& first = result_.Descriptions.front();
-    const auto& last = known.IsNew ? first : result_.Descriptions.back();
-    // Its types were chosen for others, and may not suit these.
-    const bool isOutdated = last.ParamTypes != known.ParamTypes || first.ParamTypes != known.First.Inferred;
-    if (!known.IsNew && isOutdated) return Forget(known);
-    if (!known.IsNew && last.Columns == known.Columns) return;
-    auto next = types_.Interpret(last, known.DeclaredTypes, known.Kinds);
+    const auto& last = result_.Descriptions.back();
+    if (!known.IsNew) {
+        // Its types were chosen for others, and may not suit these.
+        if (last.ParamTypes != known.ParamTypes || first.ParamTypes != known.First.Inferred) return Forget(known);
+        if (last.Columns == known.Columns) return;
+    }
+    auto next = types_.Interpret(known.IsNew ? first : last, known.DeclaredTypes, known.Kinds);
     if (!known.IsNew) next.First = known.First;
     next.Plan = known.Plan;
     Learn(ranges_.front().Known, std::move(next));
@@ -257,11 +258,11 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
 void StatementRun::AddText(PgRequest& request, std::string_view name, const ItemRange& range,
                            std::span<const std::int16_t> resultFormats) const {
     const auto& known = *range.Known;
-    if (known.First.Declared != (known.IsNew ? range.Types : known.DeclaredTypes)) {
+    if (known.First.Declared != (known.IsNew ? range.GetTypes() : known.DeclaredTypes)) {
         request.Parse("", sql_.Text, known.First.Declared);
         request.DescribeStatement("", resultFormats);
     }
-    request.Parse(name, sql_.Text, range.Types);
+    request.Parse(name, sql_.Text, range.GetTypes());
     request.DescribeStatement(name, resultFormats);
 }
 
@@ -290,7 +291,7 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
     }
     isDescribed_ = true;
     mayHaveMoved_ = describer->MayHaveMoved();
-    for (auto& range : ranges_) range.Types = range.Known->ParamTypes;
+    for (auto& range : ranges_) range.OtherTypes = range.Known->ParamTypes;
     auto& request = describer->GetRequest();
     try {
         options_.Items > 1 ? AddBatch(request) : AddDescribed(request);

@@ -31,6 +31,10 @@ bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelec
 
 bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8; }
 
+bool IsCalculatedWith(MarkerPlace place) {
+    return place == MarkerPlace::Argument || place == MarkerPlace::Operand || place == MarkerPlace::Alone;
+}
+
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
     const auto own = TypeOfKind(kind);
     switch (place) {
@@ -70,23 +74,10 @@ StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, 
 // Types
 
 bool StatementTypes::OnlyFillsColumns() const {
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        if (GetPlace(i) != MarkerPlace::Column) return false;
-    }
-    return true;
+    return std::ranges::all_of(sql_.Places, [](auto place) { return place == MarkerPlace::Column; });
 }
 
-bool StatementTypes::IsCalculatedWith(std::size_t param) const {
-    const auto place = GetPlace(param);
-    return place == MarkerPlace::Argument || place == MarkerPlace::Operand || place == MarkerPlace::Alone;
-}
-
-bool StatementTypes::MayMissTypes() const {
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        if (IsCalculatedWith(i)) return true;
-    }
-    return false;
-}
+bool StatementTypes::MayMissTypes() const { return std::ranges::any_of(sql_.Places, IsCalculatedWith); }
 
 bool StatementTypes::IsLeftToServer(std::size_t param) const {
     const auto place = GetPlace(param);
@@ -126,18 +117,20 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
 }
 
 // An oid makes a large number of "-1", and a bytea a single byte of "\\x41".
-ParameterTypes StatementTypes::GetTypesToDeclare(const KnownStatement& known, int item, int end) const {
-    auto types = known.DeclaredTypes;
-    for (std::size_t i = 0; i < types.size(); ++i) {
-        if (GetPlace(i) != MarkerPlace::Column || types[i] != 0) continue;
-        const auto* last = FindBuiltInType(known.WireTypes[i]);
-        const bool wasText = last && last->Kind == PgBuiltInType::Text;
-        for (int next = item; next < end && types[i] == 0 && (wasText || known.IsNew); ++next) {
+ParameterTypes StatementTypes::FindOtherTypes(const KnownStatement& known, int item, int end) const {
+    ParameterTypes types;
+    for (std::size_t i = 0; i < known.DeclaredTypes.size(); ++i) {
+        if (GetPlace(i) != MarkerPlace::Column || known.DeclaredTypes[i] != 0) continue;
+        for (int next = item; next < end; ++next) {
             const auto& value = GetValue(i, next);
             const auto* text = value.Get<std::string>();
             const auto* number = value.Get<std::int64_t>();
-            if (wasText && text && text->find('\\') != text->npos) types[i] = known.ParamTypes[i];
-            if (known.IsNew && number && *number < 0) types[i] = oidInt8;
+            const auto* last = text && text->find('\\') != text->npos ? FindBuiltInType(known.WireTypes[i]) : nullptr;
+            const bool wasText = last && last->Kind == PgBuiltInType::Text;
+            if (!wasText && !(known.IsNew && number && *number < 0)) continue;
+            if (types.empty()) types = known.DeclaredTypes;
+            types[i] = wasText ? known.ParamTypes[i] : std::uint32_t{oidInt8};
+            break;
         }
     }
     return types;
@@ -262,7 +255,7 @@ bool StatementTypes::MayBeRefused(int item) const {
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
         const auto& value = GetValue(i, item);
         const bool mayNotFit =
-            IsLeftToServer(i) ? value.Get<std::int64_t>() != nullptr : IsCalculatedWith(i) || GetKind(value) != 0;
+            IsLeftToServer(i) ? value.Get<std::int64_t>() != nullptr : IsCalculatedWith(GetPlace(i)) || GetKind(value) != 0;
         if (mayNotFit) return true;
     }
     return false;

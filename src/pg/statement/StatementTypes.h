@@ -43,9 +43,9 @@ public:
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
 
-    // The known ones, and those that keep a column of another type than the last run had, or of one that nobody knows yet, from
-    // reading the texts of these values in its own way.
-    ParameterTypes GetTypesToDeclare(const KnownStatement& known, int item, int end) const;
+    // Those that are declared in place of the known ones, if any: they keep a column of another type than the last run had, or of
+    // one that nobody knows yet, from reading the texts of these values in its own way.
+    ParameterTypes FindOtherTypes(const KnownStatement& known, int item, int end) const;
 
     // What the next run must know of the description.
     KnownStatement Interpret(const StatementDescription& description, ParameterTypes declaredTypes, ParameterTypes kinds) const;
@@ -70,7 +70,6 @@ public:
 
 private:
     std::uint32_t FindKind(std::size_t param, int item) const;
-    bool IsCalculatedWith(std::size_t param) const;
     bool ReadsTexts(const KnownStatement& known) const;
     bool AreTextsExact(bool haveStyles) const;
     bool MayReturnStyles() const;  // as a new text
