@@ -120,7 +120,7 @@ void TypeFinder::Settle(std::optional<EPgError> refusal) {
 
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param];
-    if (type == 0 && rules_.GetPlace(param) == MarkerPlace::Column) return type;
+    if (type == 0 && kinds_[param] == 0 && rules_.IsLeftToServer(param)) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
     return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
