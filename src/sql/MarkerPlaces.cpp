@@ -170,7 +170,20 @@ private:
         return IsOneOf(lexems_[other], {"date_trunc", "date_bin"});
     }
 
+    // Of values that become one type.
+    MarkerPlace FindItem() const {
+        const auto hasType = [&](int comma, int other) {
+            return lexems_[comma].Code == syComma && lexems_[other].Code != MarkerCode;
+        };
+        const bool isBesideTypes = hasType(first_ - 1, first_ - 2) || hasType(last_ + 1, last_ + 2);
+        return isBesideTypes ? MarkerPlace::Expression : MarkerPlace::Alone;
+    }
     MarkerPlace FindArgument() const {
+        if (const auto& around = lexems_[lexems_[first_].Clause]; around.Code == kwCase) {
+            const int before = lexems_[first_ - 1].Code;
+            return (before == kwThen || before == kwElse) && !around.HasTypes ? MarkerPlace::Alone : MarkerPlace::Expression;
+        }
+        if (IsOneOf(lexems_[bracket_ - 1], {"ARRAY"}) && !IsQuery(bracket_)) return FindItem();
         if (lexems_[bracket_].Code != syOpen || IsQuery(bracket_)) return MarkerPlace::Expression;
         if (!IsCall(bracket_)) return MarkerPlace::Argument;  // a row takes its values as a function would
         const auto& name = lexems_[bracket_ - 1];
@@ -179,8 +192,8 @@ private:
                            "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
             return MarkerPlace::Anything;
         }
-        const bool isConstruct = IsOneOf(name, {"in", "any", "some", "coalesce", "greatest", "least", "nullif", "over"});
-        return isConstruct ? MarkerPlace::Expression : MarkerPlace::Argument;
+        if (IsOneOf(name, {"coalesce", "greatest", "least"})) return FindItem();
+        return IsOneOf(name, {"in", "any", "some", "nullif", "over"}) ? MarkerPlace::Expression : MarkerPlace::Argument;
     }
 
     const SqlLexems& lexems_;
@@ -200,7 +213,9 @@ bool IsShifted(const SqlLexems& lexems, int marker) {
 
 bool IsCondition(const SqlLexems& lexems, int marker) {
     for (int inner = marker; inner >= 0; inner = lexems[inner].Bracket) {
-        const int code = lexems[lexems[inner].Clause].Code;
+        int clause = lexems[inner].Clause;
+        while (lexems[clause].Code == kwCase) clause = lexems[clause].Clause;
+        const int code = lexems[clause].Code;
         if (code != lkEnd && code != kwWhere && code != kwFrom) return false;
     }
     return true;

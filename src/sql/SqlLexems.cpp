@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "runtime/Text.h"
+
 namespace {
 
 constexpr std::string_view RareOperators = "~!@#%^&|`";
@@ -15,8 +17,8 @@ constexpr auto Operators = [] {
 bool IsOperator(char c) { return Operators[static_cast<unsigned char>(c)]; }
 
 bool BeginsClause(int code) {
-    constexpr int words[] = {kwSelect, kwDistinct, kwFrom,      kwWhere,  kwGroup,  kwHaving, kwOrder,  kwLimit,
-                             kwUnion,  kwExcept,   kwIntersect, kwInsert, kwUpdate, kwSet,    kwValues, kwReturning};
+    constexpr int words[] = {kwSelect, kwDistinct,  kwFrom,   kwWhere,  kwGroup, kwHaving, kwOrder,     kwLimit, kwUnion,
+                             kwExcept, kwIntersect, kwInsert, kwUpdate, kwSet,   kwValues, kwReturning, kwCase};
     return std::ranges::find(words, code) != std::end(words);
 }
 
@@ -39,6 +41,12 @@ void SqlLexems::Add(int code, std::size_t start, std::size_t end) {
         const auto& open = (*this)[bracket_];
         clause_ = open.Clause;
         bracket_ = open.Bracket;
+    }
+    if (const auto around = (*this)[clause_]; around.Code == kwCase) {
+        const int before = (*this)[number - 1].Code;
+        const bool isMarker = code == MarkerCode || EqualsNoCase(text_.substr(start, end - start), "NULL");
+        if ((before == kwThen || before == kwElse) && !isMarker) lexems_[static_cast<std::size_t>(clause_)].HasTypes = true;
+        if (code == kwEnd) clause_ = around.Clause;
     }
     lexems_.push_back({code, bracket_, clause_, start, text_.substr(start, end - start)});
     if (beginsClause) {

@@ -29,7 +29,7 @@ bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasS
 // A call takes its values as a column would. Functions in other queries have parameters of their own.
 bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) || !sql.IsSelect; }
 
-bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8; }
+bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8 || type == oidOid; }
 
 bool IsCalculatedWith(MarkerPlace place) {
     return place == MarkerPlace::Argument || place == MarkerPlace::Operand || place == MarkerPlace::Alone;

@@ -102,15 +102,18 @@ void TypeFinder::Settle(std::optional<EPgError> refusal) {
         const bool isSame = last && refusal->Position > 0 && last->Refusal.Position == refusal->Position &&
                             std::string_view(last->Refusal.what()) == refusal->what();
         if (!isSame) areInnocent_.assign(types_.size(), false);
+        bool isTried = false;
+        const auto tried = types_;
         for (std::size_t i = 0; i < types_.size() && isSame; ++i) {
-            // The server may have taken a float for a float8 by itself.
-            if (types_[i] == last->Types[i] || types_[i] == oidFloat8) continue;
-            areInnocent_[i] = true;
-            types_[i] = first->Types[i];
+            if (types_[i] == last->Types[i]) continue;
+            const bool isFloat = types_[i] == oidFloat8;  // the server may have taken it for one by itself
+            isTried |= isFloat;
+            areInnocent_[i] = !isFloat;
+            types_[i] = isFloat ? std::uint32_t{oidNumeric} : first->Types[i];
         }
-        last = Refused{types_, *refusal};
+        last = Refused{isTried ? tried : types_, *refusal};
         if (!first || first->Refusal.Position != refusal->Position) first = last;
-        if (count == maxRefusals || !IsAboutTypes(refusal->ErrorCode) || !Change(*refusal)) {
+        if (count == maxRefusals || !IsAboutTypes(refusal->ErrorCode) || (!isTried && !Change(*refusal))) {
             types_ = first->Types;
             return Accept(describer_.Describe(types_));
         }
@@ -133,9 +136,8 @@ bool TypeFinder::MayBeTakenForText(std::size_t param) const {
 // texts, and at last texts. An instant comes before a moment without a zone, which can be one as well.
 int TypeFinder::GetRank(std::size_t param) const {
     if (!accepted_.empty() && types_[param] != accepted_[param]) return 0;
-    if (types_[param] != 0) return 3;
-    if (rules_.IsLeftToServer(param)) return 5;
-    return kinds_[param] == oidTimeStampTZ ? 1 : kinds_[param] != 0 ? 2 : 4;
+    if (types_[param] != 0) return 2;
+    return rules_.IsLeftToServer(param) ? 4 : kinds_[param] == 0 ? 3 : 1;
 }
 
 // The marker that the error means, and those of the same kind in a list with it, go on to their next types. False when there is
@@ -152,19 +154,19 @@ bool TypeFinder::Change(const EPgError& refusal) {
     const auto place = CutToCharacters(text, static_cast<std::size_t>(std::max(refusal.Position, 1) - 1)).size();
     const auto [begin, end] = FindSurroundings(text, place);
     const bool isAboutTexts = std::string_view(refusal.what()).find("text") != text.npos;  // of another query, say
-    std::optional<std::tuple<int, std::size_t, std::size_t>> best;                         // rank, distance, marker
+    std::optional<std::tuple<bool, int, std::size_t, std::size_t>> best;                   // is elsewhere, rank, distance, marker
     for (std::size_t i = 0; i < markers.size(); ++i) {
         if (!canChange(i)) continue;
         const auto start = markers[i].Start;
         const bool isNear = start >= begin && start < end;
         const bool isMeant =
             untyped > 0 ? markers[i].Number == untyped : isNear || (isAboutTexts && MayBeTakenForText(paramOf(i)));
-        const std::tuple candidate(GetRank(paramOf(i)), std::max(start, place) - std::min(start, place), i);
+        const std::tuple candidate(!isNear, GetRank(paramOf(i)), std::max(start, place) - std::min(start, place), i);
         if (isMeant && (!best || candidate < *best)) best = candidate;
     }
     if (!best) return false;
 
-    const auto chosen = std::get<2>(*best);
+    const auto chosen = std::get<3>(*best);
     const auto param = paramOf(chosen);
     const auto type = types_[param], next = GetNext(param);
     const auto goesOn = [&](std::size_t left) {  // the list, behind this marker

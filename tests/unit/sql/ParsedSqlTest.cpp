@@ -94,7 +94,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"MERGE INTO t USING x ON x.a = :a WHEN MATCHED THEN UPDATE SET b = :b WHEN NOT MATCHED THEN INSERT VALUES (:c)", "xcc"},
         {"WITH w AS (UPDATE t SET a = :a RETURNING b) SELECT :b, (:c) FROM w", "cll"},
         {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "ttl-tltt"},
-        {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "flff-xa--"},
+        {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "flff-xa-l"},
         {"SELECT 1 WHERE :a IS NULL OR NOT (:b) IS NOT NULL AND b + :c IS NULL AND :d IS TRUE AND f(:e) IS NULL", "aaoxf"},
         {"SELECT concat(:a), 1 WHERE :b IS NULL UNION SELECT 2 WHERE x BETWEEN 1 AND :c IS NULL ORDER BY :d IS NULL", "aaxa"},
         {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "ffffxx"},
