@@ -54,7 +54,7 @@ public:
         const bool begins = BeginsOperand(before) || IsAssigned(first_), ends = EndsOperand(behind);
         if (behind.Code == syColon || (behind.Code == kwAs && IsCastAt(first_ - 1))) return MarkerPlace::Cast;
         if (Calculates(before) || Calculates(behind))
-            return IsRounded() ? MarkerPlace::Argument : IsAmongNumbers() ? MarkerPlace::Alone : MarkerPlace::Operand;
+            return IsRounded() ? MarkerPlace::Exact : IsAmongNumbers() ? MarkerPlace::Alone : MarkerPlace::Operand;
         if (IsOneOf(behind, {"AT"})) return MarkerPlace::Argument;  // AT TIME ZONE does what a function does
         if (IsOther(before) || IsOther(behind)) return MarkerPlace::Expression;
         if (ends && FillsColumn()) return MarkerPlace::Column;
@@ -63,6 +63,12 @@ public:
             return IsTruncated(other) ? MarkerPlace::Argument : MarkerPlace::Compared;
         if (!begins || !ends) return MarkerPlace::Expression;
         return IsListed(FindValue()) ? MarkerPlace::Alone : FindArgument();
+    }
+
+    // The last word of what the marker is compared with.
+    std::string_view GetCompared() const {
+        const auto& other = lexems_[FindOther()];
+        return HasType(other) ? other.Text : std::string_view();
     }
 
 private:
@@ -80,7 +86,6 @@ private:
         return (!Calculates(lexems_[first_ - 1]) || isNumber(first_ - 2)) &&
                (!Calculates(lexems_[last_ + 1]) || isNumber(last_ + 2));
     }
-    // round(a * :a, 2) and a % :a take no float8.
     bool IsRounded() const {
         if (lexems_[first_ - 1].Text == "%" || lexems_[last_ + 1].Text == "%") return true;
         for (int bracket = bracket_; bracket >= 0; bracket = lexems_[bracket].Bracket) {
@@ -166,8 +171,13 @@ private:
         return lexems_[lexems_[lexem].Bracket].Code == syOpen && (before == syOpen || before == syComma);
     }
     bool IsTruncated(int other) const {
-        while (lexems_[other].Bracket > bracket_) other = lexems_[other].Bracket - 1;  // to the name of the call
-        return IsOneOf(lexems_[other], {"date_trunc", "date_bin"});
+        int around = bracket_;
+        while (around > other) around = lexems_[around].Bracket;
+        while (!IsOneOf(lexems_[other], {"date_trunc", "date_bin"})) {
+            if (lexems_[other].Bracket <= around) return false;
+            other = lexems_[other].Bracket - 1;  // the name of the call
+        }
+        return true;
     }
 
     // Of values that become one type.
@@ -192,6 +202,7 @@ private:
                            "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
             return MarkerPlace::Anything;
         }
+        if (IsOneOf(name, {"mod", "div"})) return MarkerPlace::Exact;
         if (IsOneOf(name, {"coalesce", "greatest", "least"})) return FindItem();
         return IsOneOf(name, {"in", "any", "some", "nullif", "over"}) ? MarkerPlace::Expression : MarkerPlace::Argument;
     }
@@ -206,9 +217,12 @@ private:
 
 MarkerPlace FindPlace(const SqlLexems& lexems, int marker) { return PlaceFinder(lexems, marker).Find(); }
 
-bool IsShifted(const SqlLexems& lexems, int marker) {
+bool EndsSpan(const SqlLexems& lexems, int first, int marker) {
     const auto& by = lexems[marker + 2];
-    return IsOneOf(lexems[marker + 1], {"+", "-"}) && (by.Code == lkNumber || by.Code == MarkerCode || IsOneOf(by, {"INTERVAL"}));
+    const bool isShifted =
+        IsOneOf(lexems[marker + 1], {"+", "-"}) && (by.Code == lkNumber || by.Code == MarkerCode || IsOneOf(by, {"INTERVAL"}));
+    const auto column = isShifted ? PlaceFinder(lexems, marker).GetCompared() : std::string_view();
+    return !column.empty() && EqualsNoCase(column, PlaceFinder(lexems, first).GetCompared());
 }
 
 bool IsCondition(const SqlLexems& lexems, int marker) {

@@ -12,6 +12,7 @@ enum class MarkerPlace : std::uint8_t {
     Anything,    // any type is right there, and the server finds none: :a IS NULL, concat(:a)
     Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v, 1 + :a / 100
     Operand,     // a + :a
+    Exact,       // the same where no float8 is taken: a % :a, round(a * :a, 2), mod(a, :a)
     Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone
     Expression,  // any other part of one: coalesce(a, :a), a || :a, :a = :b
 };
@@ -19,8 +20,8 @@ enum class MarkerPlace : std::uint8_t {
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 MarkerPlace FindPlace(const SqlLexems& lexems, int marker);
 
-// :a + interval '1 day', :a - 7
-bool IsShifted(const SqlLexems& lexems, int marker);
+// Whether they are the ends of a span, as in a >= :a AND a < :a + interval '1 day'.
+bool EndsSpan(const SqlLexems& lexems, int first, int marker);
 
 // Whether the marker stands in FROM or WHERE and in no other part of a query around that. Only what is read later is grouped, and
 // there the server compares expressions.

@@ -173,6 +173,7 @@ public:
         sql_.Text.reserve(text_.size() + 4 * changes_.size());
         const bool comparesExpressions = ComparesExpressions(lexems);
         std::map<std::pair<int, MarkerPlace>, int> numbers;  // of the markers that share one
+        std::vector<int> firsts;                             // for $1, $2...: the lexeme of its first marker
         std::size_t copied = 0;
         for (const auto& change : changes_) {
             sql_.Text.append(text_, copied, change.Start - copied);
@@ -182,14 +183,18 @@ public:
             if (change.Lexem >= 0) {
                 const auto place = FindPlace(lexems, change.Lexem);
                 number = static_cast<int>(sql_.Bound.size()) + 1;
-                if (IsShifted(lexems, change.Lexem)) {
-                    number = FindCompared(change.Param);
-                } else if (comparesExpressions && place != MarkerPlace::Column && !IsCondition(lexems, change.Lexem)) {
+                if (comparesExpressions && place != MarkerPlace::Column && !IsCondition(lexems, change.Lexem))
                     number = numbers.emplace(std::pair(change.Param, place), number).first->second;
+                // day BETWEEN :a AND :a + 7: both ends are of the column's type, also when the value is a text or None.
+                const bool isShifted = change.HasName && lexems[change.Lexem + 1].IsOperator();
+                for (std::size_t i = 0; i < firsts.size() && isShifted; ++i) {
+                    const bool isSame = sql_.Bound[i] == change.Param && sql_.Places[i] == MarkerPlace::Compared;
+                    if (isSame && EndsSpan(lexems, firsts[i], change.Lexem)) number = static_cast<int>(i) + 1;
                 }
                 if (number > std::ssize(sql_.Bound)) {
                     sql_.Bound.push_back(change.Param);
                     sql_.Places.push_back(place);
+                    firsts.push_back(change.Lexem);
                 }
             }
             if (change.NeedsBlankBefore) sql_.Text += ' ';
@@ -200,13 +205,6 @@ public:
     }
 
 private:
-    // day BETWEEN :a AND :a + 7: both ends are of the column's type, also when the value is a text or None.
-    int FindCompared(int param) const {
-        std::size_t i = 0;
-        while (i < sql_.Bound.size() && (sql_.Bound[i] != param || sql_.Places[i] != MarkerPlace::Compared)) ++i;
-        return static_cast<int>(i) + 1;
-    }
-
     // The server does where rows are grouped or told apart.
     static bool ComparesExpressions(const SqlLexems& lexems) {
         for (int i = 0; i < lexems.Count(); ++i) {

@@ -609,6 +609,15 @@ class ParameterTypeTest(DatabaseTest):
                     cursor.execute("SELECT %s FROM sales s" % condition, (value,) * max(1, condition.count("?")))
                     self.assertIs(cursor.fetchone()[0], expected)
             connection.close()
+        several = "SELECT price * :price = 8.925 AND doc ->> 'group' <> :n AND code = coalesce(:n, code) AND code = ANY(ARRAY[:n, '8']) FROM sales"
+        self.assertIs(self.fetch(several, {"price": 1.19, "n": 7}), True)
+        self.assertEqual([self.fetch("SELECT count(*) FROM pg_class WHERE oid = :v", (oid,)) for oid in (1259, -1, -1)], [1, 0, 0])
+        columns = range(15)  # a bulk update
+        create_table("days", "id int, " + ", ".join("d%d date" % column for column in columns))
+        psql("INSERT INTO days (id) VALUES (1)")
+        self.cursor.execute("UPDATE days SET " + ", ".join("d%d = CASE id WHEN ? THEN ? WHEN ? THEN ? END" % column for column in columns),
+                            (1, day, 2, None) * len(columns))
+        self.assertEqual(self.fetch("SELECT d14 FROM days"), day)
         for assigned, value, expected in (":v IS NULL", 5, False), (":v BETWEEN 1 AND 3", 2.5, True), (":v IN (2, 3)", 2.5, False):
             with self.subTest(assigned):
                 psql("CREATE TABLE IF NOT EXISTS tasks (is_open bool); TRUNCATE tasks")

@@ -32,7 +32,8 @@ bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelec
 bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8 || type == oidOid; }
 
 bool IsCalculatedWith(MarkerPlace place) {
-    return place == MarkerPlace::Argument || place == MarkerPlace::Operand || place == MarkerPlace::Alone;
+    return place == MarkerPlace::Argument || place == MarkerPlace::Operand || place == MarkerPlace::Exact ||
+           place == MarkerPlace::Alone;
 }
 
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
@@ -43,7 +44,7 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
         case MarkerPlace::Cast:
         case MarkerPlace::Compared: {
             const bool isCompared = place == MarkerPlace::Compared;
-            if (inferred == 0) return isCompared && own == oidBool ? own : 0;
+            if (inferred == 0) return isCompared && (own == oidBool || own == oidInt8) ? own : 0;
             const bool isRounded = IsInteger(inferred) || inferred == oidDate || kind == LargeFloat;
             return isRounded ? GetOwnType(inferred, kind, isCompared) : 0;
         }
@@ -51,13 +52,15 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
             return kind == 0 ? std::uint32_t{oidText} : own;
         case MarkerPlace::Alone:
             return own;
+        case MarkerPlace::Exact:
+            if (kind == oidFloat8) return oidNumeric;
+            [[fallthrough]];
         case MarkerPlace::Operand:
         case MarkerPlace::Argument:
             // The server may want a numeric instead of a float8, and bytes for a type of the program's own.
             if (inferred == 0) return own == oidFloat8 || own == oidBytea ? 0 : own;
-            // As in mod(n, 2.5), and for a function that takes a real.
-            if (place == MarkerPlace::Argument && kind == oidFloat8 && (IsInteger(inferred) || inferred == oidFloat4))
-                return oidNumeric;
+            if (inferred == oidFloat4 && place == MarkerPlace::Argument && kind == oidFloat8)
+                return 0;  // a function takes a real
             return GetOwnType(inferred, kind, false);
         case MarkerPlace::Expression:
             if (inferred == 0) return own == oidInt4 || own == oidInt8 || own == oidBool ? own : 0;
@@ -267,7 +270,8 @@ bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int en
         if (known.DeclaredTypes[i] != 0) continue;
         for (int next = item; next < end; ++next) {
             const auto type = TypeOfKind(GetKind(GetValue(i, next)));
-            if (type != 0 && !(IsInteger(type) && IsLeftToServer(i))) return false;
+            const bool fitsAny = GetPlace(i) == MarkerPlace::Column ? IsNumberType(type) : IsInteger(type) && IsLeftToServer(i);
+            if (type != 0 && !fitsAny) return false;
         }
     }
     return true;

@@ -99,6 +99,11 @@ void TypeFinder::Settle(std::optional<EPgError> refusal) {
             if (auto description = describer_.TryDescribing(types_)) return Accept(std::move(*description));
             refusal = describer_.GetRefusal();
         }
+        // What has been left to the server was innocent if that now misses its type.
+        const auto isUnknown = [](const EPgError& error) {
+            return std::string_view(error.what()).find("unknown") != std::string_view::npos;
+        };
+        if (last && isUnknown(*refusal) && !isUnknown(last->Refusal)) refusal = last->Refusal;
         const bool isSame = last && refusal->Position > 0 && last->Refusal.Position == refusal->Position &&
                             std::string_view(last->Refusal.what()) == refusal->what();
         if (!isSame) areInnocent_.assign(types_.size(), false);
@@ -123,7 +128,8 @@ void TypeFinder::Settle(std::optional<EPgError> refusal) {
 
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param];
-    if (type == 0 && kinds_[param] == 0 && rules_.IsLeftToServer(param)) return type;
+    const bool isCut = type == oidTimeStamp || type == oidTimeStampTZ;  // to a date
+    if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kinds_[param] == 0))) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
     return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
@@ -158,7 +164,10 @@ bool TypeFinder::Change(const EPgError& refusal) {
     for (std::size_t i = 0; i < markers.size(); ++i) {
         if (!canChange(i)) continue;
         const auto start = markers[i].Start;
-        const bool isNear = start >= begin && start < end;
+        // Else a function takes anything but an unknown.
+        const bool isNear = refusal.Position > 0
+                                ? start >= begin && start < end
+                                : types_[paramOf(i)] == 0 && rules_.GetPlace(paramOf(i)) == MarkerPlace::Argument;
         const bool isMeant =
             untyped > 0 ? markers[i].Number == untyped : isNear || (isAboutTexts && MayBeTakenForText(paramOf(i)));
         const std::tuple candidate(!isNear, GetRank(paramOf(i)), std::max(start, place) - std::min(start, place), i);

@@ -48,8 +48,8 @@ TEST(CommandText, NumbersMarkers) {
 }
 
 TEST(CommandText, EndsOfASpanAreOfOneType) {
-    EXPECT_EQ(ParseSql("SELECT :a - 1 WHERE a BETWEEN :a AND :a + 7 OR b < :a + interval '1 day' OR c - :a < :a * 2").Text,
-              "SELECT $1 - 1 WHERE a BETWEEN $2 AND $2 + 7 OR b < $2 + interval '1 day' OR c - $3 < $4 * 2");
+    EXPECT_EQ(ParseSql("SELECT :a - 1 WHERE c = :a OR a BETWEEN :a AND :a + 7 OR t.a < :a + interval '1 day' OR b < :a + 7").Text,
+              "SELECT $1 - 1 WHERE c = $2 OR a BETWEEN $3 AND $3 + 7 OR t.a < $3 + interval '1 day' OR b < $4 + 7");
 }
 
 // The server compares expressions there.
@@ -102,15 +102,16 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT DISTINCT (a, :a) FROM t WHERE (a, b) > (:b, :c) AND (a, b) IN ((:d, :e), (:f, 1))", "fxxxxx"},
         {"SELECT 1 WHERE a IN (SELECT :a UNION SELECT :b) AND b IN (:c)", "--x"},
         {"SELECT set, a = :a, b * (:b), (:c) / b FROM t", "xoo"},
-        {"UPDATE t SET a = :a IS NULL, b = :b IN (1, 2), c = :c BETWEEN 1 AND 2 WHERE d < :d + interval '1 day' AND e < :e + 1", "a-xol"},
+        {"UPDATE t SET a = :a IS NULL, b = :b IN (1, 2), c = :c BETWEEN 1 AND 2 WHERE d < :d + interval '1 day' AND e < :e + 1",
+         "a-xol"},
         {"SELECT 1 WHERE date_trunc('month', a) = :a AND :b < max(b)", "fx"},
-        {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "lfofo"},
+        {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "leoeo"},
         {"WITH w AS (INSERT INTO t VALUES (:a)) SELECT 1 WHERE (a IN (:b, :c)) UNION SELECT 2", "cxx"},
         {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "lc"},
     };
     for (const auto& [text, expected] : cases) {
         std::string found;
-        for (const auto place : ParseSql(text).Places) found += "ctxalof-"[static_cast<int>(place)];
+        for (const auto place : ParseSql(text).Places) found += "ctxaloef-"[static_cast<int>(place)];
         EXPECT_EQ(found, expected) << text;
     }
 }
