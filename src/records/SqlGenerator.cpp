@@ -312,7 +312,9 @@ TFieldList TSQLGenerator::FindRowKey(const Item& record, TFieldList& others) {
         const auto isSame = [&](const auto* field) {
             return ::IsSame(row->Cells()[field->FieldNo - 1], record.Cells()[field->FieldNo - 1]);
         };
-        if (row == self || !std::ranges::all_of(table.KeyFields, isSame)) continue;
+        // A copy has no key yet, and what was deleted here may be the record itself before it was put back.
+        const auto hasKey = [&](const auto* field) { return isSame(field) && !row->Cells()[field->FieldNo - 1].IsUnknown; };
+        if (row == self || row->Status == TItemStatus::isDeleted || !std::ranges::all_of(table.KeyFields, hasKey)) continue;
         const auto different = std::ranges::stable_partition(others, isSame);
         keyFields.insert(keyFields.end(), different.begin(), different.end());
         others.erase(different.begin(), different.end());

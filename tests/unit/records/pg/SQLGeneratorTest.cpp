@@ -1079,6 +1079,24 @@ TEST_F(SQLGeneratorTest, ReadsRowsOfJoinsAgain) {
         Change(records, field, 2);
         EXPECT_EQ(shown, expected);
     }
+
+    // Neither a copy that waits nor the deleted record that was put back is another line of the order.
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    Run("UPDATE orders SET customer = 1");
+    records.GetCommand().SetSQL(cases[0].Query);
+    records.Open();
+    records.SetCachedUpdates(true);
+    Run("UPDATE orders SET customer = 2");
+    for (const bool isDeleted : {false, true}) {
+        records.SetRecordNo(1);
+        auto record = records.GetRecord();
+        Put(records, record, "name", Variant::NullValue());
+        if (isDeleted) records.DeleteRecord();
+        records.AppendRecord(record);
+        if (!isDeleted) records.SetRecordNo(1);
+        EXPECT_EQ(Run(generator.GenerateRefreshQuickSQL(*records.GetCurrentItem())), "1,2,a,Bob;") << isDeleted;
+    }
 }
 
 TEST_F(SQLGeneratorTest, CountsTheRowsOfAnyQuery) {
