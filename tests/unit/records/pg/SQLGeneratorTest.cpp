@@ -672,6 +672,44 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
     }
 }
 
+// What a program cannot read is no reason to refuse a change that the server has stored.
+TEST_F(SQLGeneratorTest, TakesBackWhatCannotBeShown) {
+    for (const bool isCached : {false, true}) {
+        for (const auto rule : {dtUnknown, dtDateTime}) {
+            SCOPED_TRACE(std::to_string(rule) + (isCached ? ", cached" : ""));
+            Run("DROP TABLE IF EXISTS prices; CREATE TEMP TABLE prices (id serial PRIMARY KEY, price int,"
+                " valid_from timestamp DEFAULT '0044-03-15 10:11:12 BC', valid_to timestamptz DEFAULT 'infinity')");
+            Run("INSERT INTO prices (price) VALUES (1)");
+            TPgSQLRecordSet records(connection);
+            if (rule != dtUnknown) records.MapRules.AddRule({.FieldName = "valid_to", .FieldType = rule});
+            TCustomPgSQLGenerator generator(records);
+            generator.ReturnFieldValues = true;
+            records.OnApplyRecord = [&](const TRecordUpdate& update) { return Write(records, generator, update); };
+            records.OnChangeRecord = [&](TUpdateRecKind kind, RecBuf& record) {
+                const auto* old = records.GetCurrentItem();
+                Write(records, generator, {kind, record, old ? *old : record, true});
+            };
+            records.GetCommand().SetSQL("SELECT * FROM prices");
+            records.Open();
+            records.SetCachedUpdates(isCached);
+            auto record = records.InitRecord();
+            Put(records, record, "price", 2);
+            records.AppendRecord(record);
+            records.CommitUpdates();
+            Change(records, "price", 3);
+            record = records.GetRecord();
+            records.AppendRecord(record);
+            records.CommitUpdates();
+            for (const std::string field : {"valid_from", "valid_to"}) {
+                EXPECT_THROW(records.GetFieldAsVariant(records.Fields().FieldByName(field), *records.GetCurrentItem()),
+                             Exception);
+            }
+            EXPECT_EQ(Run("SELECT price, valid_from::text, valid_to::text FROM prices ORDER BY id"),
+                      "1,0044-03-15 10:11:12 BC,infinity;3,0044-03-15 10:11:12 BC,infinity;3,0044-03-15 10:11:12 BC,infinity;");
+        }
+    }
+}
+
 // A trigger adds the tax to each price that it gets. What has been undone and is applied once more has the same result, whether
 // the price was typed or copied.
 TEST_F(SQLGeneratorTest, SendsTheSameAgainAfterARollback) {
