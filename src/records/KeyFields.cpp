@@ -75,7 +75,10 @@ TFieldList GetColumns(const TFieldDescs& fields) {
     return columns;
 }
 
-bool TUpdatingTable::Has(const TFieldDesc& field) const { return Contains(Fields, field) || Contains(Copies, field); }
+const TFieldDesc* TUpdatingTable::FindColumn(const TFieldDesc& field) const {
+    if (!Contains(Copies, field)) return Contains(Fields, field) ? &field : nullptr;
+    return *std::ranges::find(Fields, field.ActualName, &TFieldDesc::ActualName);
+}
 
 TFieldList ParseFieldNames(const TFieldDescs& fields, std::string_view names, const TSQLInfo& info) {
     TFieldList list;

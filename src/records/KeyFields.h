@@ -32,6 +32,7 @@ struct TFieldOrigin {
     bool IsKey = false;             // one of the fields that together tell the records of their table apart
     bool LacksKey = false;          // its table has a key, but not all of it is in the query
     bool IsNotNull = false;         // by its column, for new values
+    bool IsUnique = false;          // no two records of its table have the same value
     bool IsComputed = false;        // by the server alone
     std::string DefaultExpression;  // what the column gets when nothing is given
     bool HasOwnDefaults = false;    // which is another value for each record
@@ -90,7 +91,9 @@ struct TUpdatingTable {
 
     TFieldList QueryKeyFields;  // those that tell the rows of the whole query apart; may be empty
 
-    bool Has(const TFieldDesc& field) const;
+    bool Has(const TFieldDesc& field) const { return FindColumn(field); }
+    // The one in Fields that has the same column; nullptr when the field comes from elsewhere.
+    const TFieldDesc* FindColumn(const TFieldDesc& field) const;
 };
 
 // The table for the records of a set. `query` is the statement whose rows they are, when it was another one that has run. Raises

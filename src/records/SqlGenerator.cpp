@@ -116,9 +116,9 @@ TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
 // Fields that show the same column have the same new value.
 void TSQLGenerator::ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const {
     for (const auto* copy : table_.Copies) {
-        const auto column = std::ranges::find(table_.Fields, copy->ActualName, &TFieldDesc::ActualName);
-        const auto& changed = FindNewValue(**column, isNew, record);
-        for (const auto* field : {*column, copy}) {
+        const auto* column = table_.FindColumn(*copy);
+        const auto& changed = FindNewValue(*column, isNew, record);
+        for (const auto* field : {column, copy}) {
             const auto &from = changed.Stored(), &to = field->Stored();
             const bool isSameForm = from.ExactType() == to.ExactType() && from.SubDataType == to.SubDataType;
             if (field == &changed || !isNew(changed) || !isSameForm) continue;
@@ -129,13 +129,16 @@ void TSQLGenerator::ShowCopies(RecBuf& record, const std::function<bool(const TF
     }
 }
 
-// Of the fields that show the same column, the one whose value is to be written.
+// Of the fields that show the same column, the one whose value is to be written. What the program has put into one counts before
+// what the others were copied with.
 const TFieldDesc& TSQLGenerator::FindNewValue(const TFieldDesc& column, const std::function<bool(const TFieldDesc&)>& isNew,
                                               const Item& record) const {
     const TFieldDesc* found = isNew(column) ? &column : nullptr;
     for (const auto* copy : table_.Copies) {
         if (copy->ActualName != column.ActualName || !isNew(*copy)) continue;
-        if (found && !IsSame(records_.GetCell(*found, record), records_.GetCell(*copy, record))) {
+        const bool isPut = IsPut(*copy, record), wasPut = found && IsPut(*found, record);
+        if (wasPut && !isPut) continue;
+        if (found && wasPut == isPut && !IsSame(records_.GetCell(*found, record), records_.GetCell(*copy, record))) {
             RaiseNotWritten(*copy, "its column has another new value in the field " + found->Name);
         }
         found = copy;
@@ -147,38 +150,49 @@ bool TSQLGenerator::IsChanged(const TFieldDesc& field, const Item& newRecord, co
     return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
 }
 
-// Whether the server gives each new record a key of its own there, by a number, a function or a trigger. In a key of several
-// columns that are the numbered ones, if there are any: an order is copied within its shop.
-bool TSQLGenerator::HasOwnKeys(const TFieldDesc& field) {
+// Whether the server gives each new record a value of its own there: a number, or what a function or a trigger makes where no
+// other record may have the same. In a key of several columns only the numbered ones are new, if there are any: an order is
+// copied within its shop.
+bool TSQLGenerator::HasOwnValues(const TFieldDesc& field) {
     const auto isNumbered = [&](const auto* column) { return column->AutoIncrement || !GetInsertExpression(*column).empty(); };
+    const auto* column = table_.FindColumn(field);
+    if (isNumbered(column)) return true;
     const auto& keyFields = table_.KeyFields;
-    if (keyFields.empty()) return isNumbered(&field);
-    const auto column = std::ranges::find(keyFields, field.ActualName, &TFieldDesc::ActualName);
-    if (column == keyFields.end() || isNumbered(*column)) return column != keyFields.end();
-    const auto& origin = records_.DescribeFieldOrigins()[field];
+    const auto& origin = records_.DescribeFieldOrigins()[*column];
+    const bool isKey = Contains(keyFields, *column) && std::ranges::none_of(keyFields, isNumbered);
     const bool isTriggers =
         table_.ChangesInserts && table_.FindsOneOnly && keyFields.size() == 1 && origin.DefaultExpression.empty();
-    return (origin.HasOwnDefaults || isTriggers) && std::ranges::none_of(keyFields, isNumbered);
+    return origin.HasOwnDefaults ? isKey || origin.IsUnique : isKey && isTriggers;
 }
 
-// Has a value, or a null that was put there. But null is no key, and that of another record is none for this one. What the server
-// makes for a new record, it makes anew for the next one.
+// Has a value, or a null that was put there. But null finds no record again, and the number of another record is none for this
+// one. What the server makes for a new record, it makes anew for the next one.
 bool TSQLGenerator::IsGiven(const TFieldDesc& field, const Item& record) {
     const auto& cell = records_.GetCell(field, record);
     const bool wasMade = cell.IsMade || (cell.IsOwnKey && cell.IsUnknown);
     if (cell.Kind == CellKind::None || (wasMade && !cell.IsChanged)) return false;
-    return !(cell.IsNull || cell.IsUnknown) || !HasOwnKeys(field);
+    if (!cell.IsNull && !cell.IsUnknown) return true;
+    const auto* column = table_.FindColumn(field);
+    const bool needsValue = Contains(table_.FoundBy, *column) || records_.DescribeFieldOrigins()[*column].IsNotNull;
+    return !(cell.IsUnknown || needsValue) || !HasOwnValues(field);
+}
+
+// Even where the server always sets the number, an INSERT may insist on one.
+bool TSQLGenerator::CanBeInserted(const TFieldDesc& column) const {
+    return Contains(table_.DataFields, column) || column.AutoIncrement;
 }
 
 // The columns that get their values from the record.
 TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOnly) {
     const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
     TFieldList inserted;
-    std::ranges::copy_if(table_.DataFields, std::back_inserter(inserted), [&](const auto* column) {
+    std::ranges::copy_if(table_.Fields, std::back_inserter(inserted), [&](const auto* column) {
+        if (!CanBeInserted(*column)) return false;
         const auto& field = FindNewValue(*column, isGiven, record);
-        // A sequence counts in place of what somebody puts there. But a record that had a key before keeps it.
-        if (!GetInsertExpression(*column).empty()) return isGiven(field) && !IsPut(field, record);
-        return isGiven(field) || (!modifiedFieldsOnly && !HasOwnKeys(*column));
+        // The next number counts in place of what somebody puts there. But a record that had one before keeps it.
+        const bool takesNext = !Contains(table_.DataFields, *column) || !GetInsertExpression(*column).empty();
+        if (takesNext) return isGiven(field) && !IsPut(field, record);
+        return isGiven(field) || (!modifiedFieldsOnly && !HasOwnValues(*column));
     });
     return inserted;
 }
@@ -190,11 +204,12 @@ bool TSQLGenerator::IsMade(const TFieldDesc& column, const TFieldList& written) 
     return origin.IsComputed || column.AutoIncrement || !origin.DefaultExpression.empty() || !GetInsertExpression(column).empty();
 }
 
-// Of the fields that find the record again, those that the server may make.
+// Of the fields that tell the record from others, those that the server may make.
 TFieldList TSQLGenerator::FindMade(const TFieldList& written, bool mayChange) {
     TFieldList made;
-    std::ranges::copy_if(table_.FoundBy, std::back_inserter(made),
-                         [&](const auto* field) { return mayChange || IsMade(*field, written); });
+    std::ranges::copy_if(table_.Fields, std::back_inserter(made), [&](const auto* field) {
+        return (mayChange || IsMade(*field, written)) && (Contains(table_.FoundBy, *field) || HasOwnValues(*field));
+    });
     return made;
 }
 
@@ -202,22 +217,19 @@ TFieldList TSQLGenerator::FindMade(const TFieldList& written, bool mayChange) {
 TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly) {
     auto sql = GenerateInsertSQL(static_cast<const Item&>(record), modifiedFieldsOnly);
     const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
+    const auto inserted = FindInserted(record, modifiedFieldsOnly);  // while it is known what the program has put there
     ShowCopies(record, isGiven);
-    const auto inserted = FindInserted(record, modifiedFieldsOnly);
     for (const auto& field : records_.Fields()) {
         if (!field->IsColumn()) continue;
         auto& cell = record.Cells()[field->FieldNo - 1];
-        const auto isShown = [&](const auto* column) { return column->ActualName == field->ActualName; };
-        const auto column = std::ranges::find_if(table_.Fields, isShown);
-        const bool isWritten = table_.Has(*field);
-        if (isWritten && !Contains(inserted, **column)) {
+        const auto* column = table_.FindColumn(*field);
+        if (column && !Contains(inserted, *column)) {
             records_.ReplaceValue(*field, record, [](Cell&, const Cell&) {});
             cell.SetNull();
-            const bool isKey = Contains(table_.KeyFields, **column) || HasOwnKeys(**column);
-            cell.IsOwnKey = isKey && Contains(table_.DataFields, **column);
+            cell.IsOwnKey = CanBeInserted(*column) && (Contains(table_.KeyFields, *column) || HasOwnValues(*column));
             cell.IsMade = !cell.IsOwnKey;
         }
-        cell.IsUnknown = isWritten && (table_.ChangesInserts || IsMade(**column, inserted));
+        cell.IsUnknown = column && (table_.ChangesInserts || IsMade(*column, inserted));
     }
     return sql;
 }
@@ -233,16 +245,17 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     if (table.Name.empty()) return sql;
     const auto inserted = FindInserted(record, modifiedFieldsOnly);
     const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
-    std::string columns, values;
-    for (const auto* column : table.DataFields) {
+    std::string columns, values, overriding;
+    for (const auto* column : table.Fields) {
         auto value = GetInsertExpression(*column);
         if (Contains(inserted, *column)) value = AddMarker(sql, FindNewValue(*column, isGiven, record), record);
         if (value.empty()) continue;
         AddToList(columns, GetColumnName(*column));
         AddToList(values, value);
+        if (!Contains(table.DataFields, *column)) overriding = "\nOVERRIDING SYSTEM VALUE";
     }
     sql.Text = "INSERT INTO " + GetTableName(table, false);
-    sql.Text += columns.empty() ? " DEFAULT VALUES" : "\n  (" + columns + ")\nVALUES\n  (" + values + ")";
+    sql.Text += columns.empty() ? " DEFAULT VALUES" : "\n  (" + columns + ")" + overriding + "\nVALUES\n  (" + values + ")";
     AddReturningClause(sql, FindMade(inserted, table.ChangesInserts));
     return sql;
 }
@@ -283,7 +296,9 @@ TGeneratedSql TSQLGenerator::GenerateRefreshSQL(const Item& record) {
     const auto& table = GetUpdatingTable();
     if (table.Name.empty()) return sql;
     std::string columns;
-    for (const auto* field : table.Fields) AddToList(columns, GetColumnName(*field) + " AS " + info_.QuoteIfNeeded(field->Name));
+    for (const auto& field : records_.Fields()) {
+        if (table.Has(*field)) AddToList(columns, GetColumnName(*field) + " AS " + info_.QuoteIfNeeded(field->Name));
+    }
     sql.Text = "SELECT " + columns + " FROM " + GetTableName(table) + "\nWHERE\n  " + GenerateConditions(sql, record);
     return sql;
 }
@@ -312,7 +327,9 @@ TFieldList TSQLGenerator::FindRowKey(const Item& record, TFieldList& others) {
         const auto isSame = [&](const auto* field) {
             return ::IsSame(row->Cells()[field->FieldNo - 1], record.Cells()[field->FieldNo - 1]);
         };
-        if (row == self || !std::ranges::all_of(table.KeyFields, isSame)) continue;
+        // A copy has no key yet, and what was deleted here may be the record itself before it was put back.
+        const auto hasKey = [&](const auto* field) { return isSame(field) && !row->Cells()[field->FieldNo - 1].IsUnknown; };
+        if (row == self || row->Status == TItemStatus::isDeleted || !std::ranges::all_of(table.KeyFields, hasKey)) continue;
         const auto different = std::ranges::stable_partition(others, isSame);
         keyFields.insert(keyFields.end(), different.begin(), different.end());
         others.erase(different.begin(), different.end());

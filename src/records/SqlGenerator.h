@@ -46,8 +46,8 @@ public:
     // Without a change there is no UPDATE. A change that no column takes is an error, also beside others: "Field %s cannot be
     // written". So is any change when the query has no table.
     // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns. A copy always gets a
-    // key of its own when the server makes one, by a number or a function. A RecBuf then holds nothing any more that the server
-    // makes for it.
+    // key and numbers of its own when the server makes them, and a record that is stored once more keeps those that it had. A
+    // RecBuf then holds nothing any more that the server makes for it.
     TGeneratedSql GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
@@ -70,7 +70,7 @@ protected:
 
     // What an INSERT writes for a field in place of its value; empty: the value.
     virtual std::string GetInsertExpression(const TFieldDesc&) { return {}; }
-    // For the end of an INSERT or UPDATE. The server may have made the values of some fields that find the record again.
+    // For the end of an INSERT or UPDATE. The server may have made the values of some fields that tell the record from others.
     virtual void AddReturningClause(TGeneratedSql&, const TFieldList& /*made*/) {}
 
     std::string GetTableName(std::string_view name) const { return info_.NormalizeName(name, QuoteNames); }
@@ -90,8 +90,9 @@ private:
                                    const Item& record) const;
     bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;
     void ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const;
-    bool HasOwnKeys(const TFieldDesc& field);
+    bool HasOwnValues(const TFieldDesc& field);
     bool IsGiven(const TFieldDesc& field, const Item& record);
+    bool CanBeInserted(const TFieldDesc& column) const;
     TFieldList FindInserted(const Item& record, bool modifiedFieldsOnly);
     bool IsMade(const TFieldDesc& column, const TFieldList& written);
     TFieldList FindMade(const TFieldList& written, bool mayChange);

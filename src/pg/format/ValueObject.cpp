@@ -281,10 +281,10 @@ void ValueToCell(const Variant& value, TDataType type, std::uint32_t typeOid, Ce
 
 namespace {
 
-// With as many digits as the type has room for. A number that is too large for it comes as the next kind that holds it, and at
-// last as its text.
+// A number that the type has no room for comes as the next kind that holds all of it, and at last as its text. But a float shows
+// the digits that it has.
 Variant ShowNumber(const Cell& cell, TDataType type) {
-    constexpr int floatGroups = 77, currencyGroups = 3, bcdGroups = 16;  // of four digits before the point, which always fit
+    constexpr int floatGroups = 77, currencyGroups = 3;  // of four digits before the point, which always fit
     const auto number = CellToObject(cell, dtPgNumeric, dtPgNumeric).As<TPgNumeric>();
     const auto isWithin = [&](int groups, const char* most) {
         if (number->Weight < groups) return true;
@@ -294,11 +294,12 @@ Variant ShowNumber(const Cell& cell, TDataType type) {
     };
     if (!number->IsFinite()) return number->GetAsFloat();
     if (type != dtBCD && type != dtFMTBCD && isWithin(floatGroups, "1.7976931348623157e308")) return number->GetAsFloat();
-    if (type == dtBCD && isWithin(currencyGroups, "922337203685477.5807")) {
+    const bool isCurrency = std::ssize(number->Digits) <= number->Weight + 2;  // at most four digits behind the point
+    if (type == dtBCD && isCurrency && isWithin(currencyGroups, "922337203685477.5807")) {
         ++number->Weight;
         return Currency{number->TruncateToInt64()};
     }
-    if (number->Weight < bcdGroups) return number->GetAsBCD();
+    if (const auto decimal = number->FindExactBCD()) return *decimal;
     return number->GetServerText();
 }
 

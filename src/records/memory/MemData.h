@@ -48,7 +48,8 @@ struct TMemDataSettings {
     // to take values that the server has generated.
     std::function<void(TUpdateRecKind, RecBuf&)> OnChangeRecord;
 
-    // While it is set, cached updates take what the source has by now: it does not wait for ApplyUpdates. Other edits still do.
+    // While it is set, cached updates take what the source has by now: it does not wait for ApplyUpdates. Edits still do, unless
+    // the source has got another value there since.
     bool LocalUpdate = false;
 
     std::function<TUpdateRecAction(const TRecordUpdate&)> OnApplyRecord;  // see ApplyUpdates
@@ -225,6 +226,7 @@ private:
     HeldRecord HoldCurrentRecord();
     void CheckRecord(const RecBuf& record) const;
     void FetchFollowers(const Item* item = nullptr);
+    void KeepEdits(const Item& item, RecBuf& record) const;
     void Calculate(RecBuf& record) const;
     void Recalculate(Item& item) const;
     // The set whose settings say how changes get to the source.

@@ -311,6 +311,19 @@ void TMemData::AppendRecord(RecBuf& record) {
     InsertRecord(record);
 }
 
+// For a record that was read from the source once more. Where that has what it had before an edit, the edit stays.
+void TMemData::KeepEdits(const Item& item, RecBuf& record) const {
+    const auto& source = item.Change->Source();
+    for (int i = Fields().Count() - 1; i >= 0; --i) {
+        const auto* field = &Fields()[i];
+        while (field->ParentField) field = field->ParentField;  // the members of a row stand behind it, and go with it
+        const auto &before = source.Cells()[field->FieldNo - 1], &now = record.Cells()[field->FieldNo - 1];
+        if (IsSame(item.Cells()[field->FieldNo - 1], before)) continue;
+        const bool isOld = IsSame(before, now) || VarEqual(GetFilterValue(*field, source), GetFilterValue(*field, record));
+        if (isOld) storage_->CopyValue(item.Cells()[i], record.Cells()[i]);
+    }
+}
+
 void TMemData::UpdateRecord(RecBuf& record) {
     CheckRecord(record);
     const auto held = HoldCurrentRecord();
@@ -318,6 +331,7 @@ void TMemData::UpdateRecord(RecBuf& record) {
     const auto& records = held.Records;
     auto& view = *view_;
     CompleteRecord(item);
+    if (LocalUpdate && item.Change && IsInSource(item)) KeepEdits(item, record);
     Calculate(record);
     held.Check(storage_);
     const auto newStatus = [&] { return !KeepsChanges(&item) ? item.Status : IsInSource(item) ? isUpdated : isAppended; };

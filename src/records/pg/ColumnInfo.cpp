@@ -44,6 +44,8 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
                  "SELECT (pg_catalog.regexp_matches(coalesce(d.adbin, t.typdefaultbin)::pg_catalog.text,"
                  " ':funcid ([0-9]+)', 'g'))[1]::pg_catalog.oid)))";
     sql +=
+        ", EXISTS (SELECT 1 FROM pg_catalog.pg_index u WHERE u.indrelid = a.attrelid AND u.indisunique AND u.indnatts = 1"
+        " AND u.indkey[0] = a.attnum)"
         " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
         " JOIN pg_catalog.pg_namespace tn ON tn.oid = t.typnamespace"
@@ -60,7 +62,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
 
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
     PgColumnInfos columns;
-    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 17);
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 18);
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
         auto& column = columns.emplace_back();
@@ -81,6 +83,7 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         const auto events = TryParseDecimal<std::int16_t>(value(14)).value_or(0);
         column.HasRules = value(15) == "t";
         column.HasOwnDefaults = value(16) == "t";
+        column.IsUnique = value(17) == "t";
         column.ChangesInserts = (events & 4) != 0 || column.HasRules;
         column.ChangesUpdates = (events & 16) != 0 || column.HasRules;
     }

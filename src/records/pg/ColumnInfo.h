@@ -23,6 +23,7 @@ struct PgColumnInfo {
     bool HasOwnDefaults = false;  // each record gets another one
     bool HasArrays = false;       // there can be arrays of its type
     bool IsNotNull = false;
+    bool IsUnique = false;
     bool IsKey = false;  // part of the primary key
     bool IsInherited =
         false;  // other tables inherit from its table: a query finds their records, too, which may have the same key

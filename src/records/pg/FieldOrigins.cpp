@@ -300,6 +300,7 @@ TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigi
                            info->IsKey && table >= 0,
                            false,
                            info->IsNotNull,
+                           info->IsUnique,
                            info->IsComputed,
                            info->DefaultExpression,
                            info->HasOwnDefaults,

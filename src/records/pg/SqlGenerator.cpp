@@ -32,16 +32,18 @@ std::string TCustomPgSQLGenerator::GetInsertExpression(const TFieldDesc& field) 
 }
 
 void TCustomPgSQLGenerator::AddReturningClause(TGeneratedSql& sql, const TFieldList& made) {
-    const auto& keyFields = GetUpdatingTable().KeyFields;
+    const auto& table = GetUpdatingTable();
     std::string columns;
-    for (const auto* field : GetUpdatingTable().Fields) {
-        const bool isWanted = ReturnFieldValues && (!IsLong(field->Stored()) || Contains(keyFields, *field));
-        if (!isWanted && (field->Encryption || !Contains(made, *field))) continue;
+    for (const auto& field : records_.Fields()) {
+        const auto* column = table.FindColumn(*field);
+        if (!column) continue;
+        const bool isWanted = ReturnFieldValues && (!IsLong(field->Stored()) || Contains(table.KeyFields, *column));
+        if (!isWanted && (field->Encryption || !Contains(made, *column))) continue;
         AddToList(columns, GetColumnName(*field) + " AS " + PgSQLInfo.QuoteIfNeeded(field->Name));
     }
     const auto* sequenceField = GetSequenceField();
     const bool isAsked = ReturnFieldValues || (sequenceField && Contains(made, *sequenceField));
-    if (columns.empty() || (!isAsked && GetUpdatingTable().HasRules)) return;
+    if (columns.empty() || (!isAsked && table.HasRules)) return;
     (isAsked ? sql.Text : sql.Returning) += "\nRETURNING\n  " + columns;
 }
 

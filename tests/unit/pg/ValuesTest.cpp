@@ -349,10 +349,29 @@ TEST(Decoders, NumbersAreExact) {
             EXPECT_EQ(show(cell, type), shown);
         }
     }
-    const auto large = DecodeCell(memory, dtBCD, oidNumeric, false, text);
-    EXPECT_EQ(exact(large), text);
-    EXPECT_EQ(show(large, dtBCD), "-12345678901234567.6789");  // the next kind that holds it
-    EXPECT_EQ(show(DecodeCell(memory, dtBCD, oidNumeric, false, "-1.23456"), dtBCD), "-1.2345");
+    // What a decimal has no room for comes as the next kind that holds it.
+    const std::string tiny = "0." + std::string(69, '0') + "1";
+    const std::tuple<TDataType, std::string, VarType> others[] = {
+        {dtBCD, "-1.2345", VarType::Currency},
+        {dtBCD, "922337203685477.5807", VarType::Currency},
+        {dtBCD, "-1.23456", VarType::Bcd},
+        {dtBCD, "922337203685477.5808", VarType::Bcd},
+        {dtBCD, "-12345678901234567.6789", VarType::Bcd},
+        {dtBCD, "0.00001", VarType::Bcd},
+        {dtFMTBCD, "0.00001", VarType::Bcd},
+        {dtBCD, tiny, VarType::Text},
+        {dtFMTBCD, tiny, VarType::Text},
+        {dtFMTBCD, "1" + tiny, VarType::Text},
+    };
+    for (const auto& [type, number, kind] : others) {
+        const auto cell = DecodeCell(memory, type, oidNumeric, false, number);
+        EXPECT_EQ(exact(cell), number);
+        TFieldDesc field;
+        field.DataType = type;
+        field.SubDataType = dtPgNumeric;
+        EXPECT_EQ(CellToVariant(cell, field).Type(), kind) << number;
+        EXPECT_EQ(show(cell, type), number);
+    }
 
     const auto money = DecodeCell(memory, dtCurrency, oidMoney, false, "($90,071,992,547,409.93)");
     EXPECT_EQ(exact(money), "-90071992547409.93");

@@ -578,21 +578,30 @@ TEST(MemDataTest, RevertsAndCommitsDuringAnApply) {
     EXPECT_FALSE(data.HasUpdates());
 }
 
-// Values that come with LocalUpdate beside an edit are those of the source. Only the edit is still to be applied.
+// Values that come with LocalUpdate beside an edit are those of the source. Only the edit is still to be applied. What the source
+// had before does not replace it.
 TEST(MemDataTest, TakesWhatTheSourceHas) {
-    People data(1);
-    data.SetCachedUpdates(true);
-    data.GetNextRecord();
-    const auto source = data.Read(*data.GetCurrentItem());
-    for (const bool isLocal : {false, true}) {
-        RecBuf record = data.GetRecord();
-        data.Put(record, {source.Id, "edited", isLocal ? 77 : source.Tag});
-        data.LocalUpdate = isLocal;
-        data.UpdateRecord(record);
+    for (const std::string name : {"edited", "as it was", "new"}) {
+        SCOPED_TRACE(name);
+        People data(1);
+        data.SetCachedUpdates(true);
+        data.GetNextRecord();
+        const auto source = data.Read(*data.GetCurrentItem());
+        const auto put = [&](const Values& values) {
+            RecBuf record = data.GetRecord();
+            data.Put(record, values);
+            data.UpdateRecord(record);
+        };
+        put({source.Id, "edited", source.Tag});
+        data.LocalUpdate = true;
+        put({source.Id, name == "as it was" ? source.Name : name, 77});
+        data.LocalUpdate = false;
+        EXPECT_EQ(data.Read(*data.GetCurrentItem()), (Values{source.Id, name == "new" ? "new" : "edited", 77}));
+        const Values now{source.Id, name == "new" ? "new" : source.Name, 77};
+        EXPECT_EQ(data.Read(*data.GetOldRecord()), now);
+        data.CancelUpdates();
+        EXPECT_EQ(data.Read(*data.GetCurrentItem()), now);
     }
-    EXPECT_EQ(data.Read(*data.GetOldRecord()), (Values{source.Id, source.Name, 77}));
-    data.CancelUpdates();
-    EXPECT_EQ(data.Read(*data.GetCurrentItem()), (Values{source.Id, source.Name, 77}));
 }
 
 // What has just been written is what has to be found again.
