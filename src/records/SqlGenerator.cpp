@@ -150,15 +150,15 @@ bool TSQLGenerator::IsChanged(const TFieldDesc& field, const Item& newRecord, co
     return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
 }
 
-// Whether the server gives each new record a value of its own there: a number, or what a function or a trigger makes where no
+// Whether the server gives each new record a value of its own there: a number, or what a function or a trigger makes, where no
 // other record may have the same. In a key of several columns only the numbered ones are new, if there are any: an order is
 // copied within its shop.
 bool TSQLGenerator::HasOwnValues(const TFieldDesc& field) {
     const auto isNumbered = [&](const auto* column) { return column->AutoIncrement || !GetInsertExpression(*column).empty(); };
     const auto* column = table_.FindColumn(field);
-    if (isNumbered(column)) return true;
     const auto& keyFields = table_.KeyFields;
     const auto& origin = records_.DescribeFieldOrigins()[*column];
+    if (isNumbered(column)) return origin.IsUnique || keyFields.empty() || Contains(keyFields, *column);
     const bool isKey = Contains(keyFields, *column) && std::ranges::none_of(keyFields, isNumbered);
     const bool isTriggers =
         table_.ChangesInserts && table_.FindsOneOnly && keyFields.size() == 1 && origin.DefaultExpression.empty();
