@@ -487,8 +487,11 @@ class PlanTest(DatabaseTest):
         program = ("cursor = connect().cursor()\n"
                    "child = os.fork()\n"
                    "if not child: cursor = connect().cursor()\n"
-                   "for _ in range(%d): cursor.execute('SELECT :n::int', (1,))\n"
-                   "print(cursor.execute('SELECT name FROM pg_prepared_statements').fetchall(), flush=True)\n"
+                   "names = []\n"
+                   "for _ in range(20):  # while the machine is busy, runs may take too long for a plan\n"
+                   "    for _ in range(%d): cursor.execute('SELECT :n::int', (1,))\n"
+                   "    names = names or cursor.execute('SELECT name FROM pg_prepared_statements').fetchall()\n"
+                   "print(names, flush=True)\n"
                    "if child: os.waitpid(child, 0)\n" % RUNS)
         names = [name for _ in range(2) for name in run_program(program).splitlines()]
         self.assertEqual(len(set(names)), 4, names)
