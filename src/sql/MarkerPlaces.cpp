@@ -180,20 +180,16 @@ private:
         return true;
     }
 
-    // Of values that become one type.
-    MarkerPlace FindItem() const {
-        const auto hasType = [&](int comma, int other) {
-            return lexems_[comma].Code == syComma && lexems_[other].Code != MarkerCode;
-        };
-        const bool isBesideTypes = hasType(first_ - 1, first_ - 2) || hasType(last_ + 1, last_ + 2);
-        return isBesideTypes ? MarkerPlace::Expression : MarkerPlace::Alone;
+    // One of the values that become one type, which such a list or CASE has.
+    MarkerPlace FindItem(const SqlLexem& list) const {
+        return list.HasTypes ? MarkerPlace::Expression : IsRounded() ? MarkerPlace::Exact : MarkerPlace::Alone;
     }
     MarkerPlace FindArgument() const {
         if (const auto& around = lexems_[lexems_[first_].Clause]; around.Code == kwCase) {
             const int before = lexems_[first_ - 1].Code;
-            return (before == kwThen || before == kwElse) && !around.HasTypes ? MarkerPlace::Alone : MarkerPlace::Expression;
+            return before == kwThen || before == kwElse ? FindItem(around) : MarkerPlace::Expression;
         }
-        if (IsOneOf(lexems_[bracket_ - 1], {"ARRAY"}) && !IsQuery(bracket_)) return FindItem();
+        if (IsOneOf(lexems_[bracket_ - 1], {"ARRAY"}) && !IsQuery(bracket_)) return FindItem(lexems_[bracket_]);
         if (lexems_[bracket_].Code != syOpen || IsQuery(bracket_)) return MarkerPlace::Expression;
         if (!IsCall(bracket_)) return MarkerPlace::Argument;  // a row takes its values as a function would
         const auto& name = lexems_[bracket_ - 1];
@@ -203,7 +199,7 @@ private:
             return MarkerPlace::Anything;
         }
         if (IsOneOf(name, {"mod", "div"})) return MarkerPlace::Exact;
-        if (IsOneOf(name, {"coalesce", "greatest", "least"})) return FindItem();
+        if (IsOneOf(name, {"coalesce", "greatest", "least"})) return FindItem(lexems_[bracket_]);
         return IsOneOf(name, {"in", "any", "some", "nullif", "over"}) ? MarkerPlace::Expression : MarkerPlace::Argument;
     }
 

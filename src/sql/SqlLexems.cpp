@@ -42,12 +42,7 @@ void SqlLexems::Add(int code, std::size_t start, std::size_t end) {
         clause_ = open.Clause;
         bracket_ = open.Bracket;
     }
-    if (const auto around = (*this)[clause_]; around.Code == kwCase) {
-        const int before = (*this)[number - 1].Code;
-        const bool isMarker = code == MarkerCode || EqualsNoCase(text_.substr(start, end - start), "NULL");
-        if ((before == kwThen || before == kwElse) && !isMarker) lexems_[static_cast<std::size_t>(clause_)].HasTypes = true;
-        if (code == kwEnd) clause_ = around.Clause;
-    }
+    NoteTypes(code, text_.substr(start, end - start));
     lexems_.push_back({code, bracket_, clause_, start, text_.substr(start, end - start)});
     if (beginsClause) {
         clause_ = number;
@@ -56,6 +51,20 @@ void SqlLexems::Add(int code, std::size_t start, std::size_t end) {
         clause_ = -1;
     } else if (code == sySemicolon) {
         clause_ = -1;
+    }
+}
+
+void SqlLexems::NoteTypes(int code, std::string_view text) {
+    const auto around = (*this)[clause_];
+    const bool isEmpty = code == MarkerCode || EqualsNoCase(text, "NULL");
+    if (around.Code == kwCase) {
+        const auto isResult = [&](int before) { return (*this)[before].Code == kwThen || (*this)[before].Code == kwElse; };
+        const bool isOver = code == kwWhen || code == kwElse || code == kwEnd;
+        const bool isMore = isResult(Count() - 1) ? !isEmpty : isResult(Count() - 2) && !isOver;
+        if (isMore) lexems_[static_cast<std::size_t>(clause_)].HasTypes = true;
+        if (code == kwEnd) clause_ = around.Clause;
+    } else if (bracket_ >= 0 && !isEmpty && code != syComma) {
+        lexems_[static_cast<std::size_t>(bracket_)].HasTypes = true;
     }
 }
 

@@ -16,7 +16,7 @@ struct SqlLexem {
         -1;  // the word that began its clause in that bracket, such as WHERE or CASE; for such a word the clause around it
     std::size_t Start = 0;
     std::string_view Text;
-    bool HasTypes = false;  // of a CASE: one of its results is more than a marker or NULL
+    bool HasTypes = false;  // of a bracket or CASE: one of its items or results is more than a marker or NULL
 
     bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
     bool IsKeyword() const { return Code >= kwAll && Code < kwFirstType; }
@@ -39,6 +39,7 @@ public:
 
 private:
     int JoinWords(int code);
+    void NoteTypes(int code, std::string_view text);
     bool IsOneOperator(std::size_t start, std::size_t end) const;
 
     const std::string_view text_;

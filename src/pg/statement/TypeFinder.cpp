@@ -72,6 +72,7 @@ public:
 
 private:
     bool Change(const EPgError& refusal);
+    bool ChangeTogether();
     std::uint32_t GetNext(std::size_t param) const;
     bool MayBeTakenForText(std::size_t param) const;
     int GetRank(std::size_t param) const;
@@ -81,8 +82,9 @@ private:
     const StatementTypes& rules_;
     const ParameterTypes kinds_;
     ParameterTypes types_;
-    ParameterTypes accepted_;           // those that the text has taken last
-    std::vector<bool> areInnocent_;     // the parameters whose types have nothing to do with the present error
+    ParameterTypes accepted_;        // those that the text has taken last
+    std::vector<bool> areInnocent_;  // the parameters whose types have nothing to do with the present error
+    bool haveChangedTogether_ = false;
     StatementDescription description_;  // with the accepted types
     decltype(KnownStatement::First) first_;
 };
@@ -100,30 +102,38 @@ void TypeFinder::Settle(std::optional<EPgError> refusal) {
             refusal = describer_.GetRefusal();
         }
         // What has been left to the server was innocent if that now misses its type.
-        const auto isUnknown = [](const EPgError& error) {
-            return std::string_view(error.what()).find("unknown") != std::string_view::npos;
-        };
-        if (last && isUnknown(*refusal) && !isUnknown(last->Refusal)) refusal = last->Refusal;
+        const auto missesTypes = [](const EPgError& error) { return error.ErrorCode == "42725" || error.Position == 0; };
+        if (last && missesTypes(*refusal) && !missesTypes(last->Refusal)) refusal = last->Refusal;
         const bool isSame = last && refusal->Position > 0 && last->Refusal.Position == refusal->Position &&
                             std::string_view(last->Refusal.what()) == refusal->what();
         if (!isSame) areInnocent_.assign(types_.size(), false);
-        bool isTried = false;
         const auto tried = types_;
+        bool goesOn = false;
         for (std::size_t i = 0; i < types_.size() && isSame; ++i) {
             if (types_[i] == last->Types[i]) continue;
             const bool isFloat = types_[i] == oidFloat8;  // the server may have taken it for one by itself
-            isTried |= isFloat;
+            goesOn |= isFloat;
             areInnocent_[i] = !isFloat;
             types_[i] = isFloat ? std::uint32_t{oidNumeric} : first->Types[i];
         }
-        last = Refused{isTried ? tried : types_, *refusal};
+        last = Refused{goesOn ? tried : types_, *refusal};
         if (!first || first->Refusal.Position != refusal->Position) first = last;
-        if (count == maxRefusals || !IsAboutTypes(refusal->ErrorCode) || (!isTried && !Change(*refusal))) {
+        goesOn = goesOn || (IsAboutTypes(refusal->ErrorCode) && (Change(*refusal) || ChangeTogether()));
+        if (count == maxRefusals || !goesOn) {
             types_ = first->Types;
             return Accept(describer_.Describe(types_));
         }
         refusal.reset();
     }
+}
+
+// Several values may have to change at once, as in (code, day) IN ((5, :a), (6, :b)).
+bool TypeFinder::ChangeTogether() {
+    if (std::ranges::count(areInnocent_, true) < 2 || std::exchange(haveChangedTogether_, true)) return false;
+    for (std::size_t i = 0; i < types_.size(); ++i) {
+        if (areInnocent_[i]) types_[i] = GetNext(i);
+    }
+    return true;
 }
 
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
