@@ -61,7 +61,7 @@ void StatementRun::SplitItems() {
         int next = types_.OnlyFillsColumns() ? end : item + 1;
         while (next < end && types_.HasKinds(next, kinds)) ++next;
         auto known = options_.Items > 1 ? ofBatch[kinds] : nullptr;
-        if (!known) known = statements.Find(sql_.Text, kinds);
+        if (!known && text_ == &sql_.Text) known = statements.Find(sql_.Text, kinds);
         if (!known) known = std::make_shared<KnownStatement>(types_.GetUnknown(kinds));
         if (options_.Items > 1) ofBatch[std::move(kinds)] = known;
         ranges_.push_back({item, next, std::move(known), {}});
