@@ -1,7 +1,5 @@
 #include "pg/session/KnownStatements.h"
 
-#include <algorithm>
-
 namespace {
 
 // A program that builds its texts from values never runs one twice. It must not fill the memory.
@@ -11,7 +9,7 @@ constexpr std::size_t MaxSize = 4 << 20;
 }  // namespace
 
 std::shared_ptr<KnownStatement> KnownStatements::Find(std::string_view text, const ParameterTypes& kinds) const {
-    const auto ofText = text.size() > longest_ ? statements_.end() : statements_.find(text);
+    const auto ofText = text.size() > MaxTextSize ? statements_.end() : statements_.find(text);
     if (ofText == statements_.end()) return nullptr;
     const auto found = ofText->second.find(kinds);
     return found == ofText->second.end() ? nullptr : found->second;
@@ -21,13 +19,12 @@ void KnownStatements::Remember(std::string_view text, const std::shared_ptr<Know
     if (text.size() > MaxTextSize) return;
     if (count_ >= MaxCount || size_ + text.size() > MaxSize) {
         statements_.clear();
-        count_ = size_ = longest_ = 0;
+        count_ = size_ = 0;
     }
     auto ofText = statements_.find(text);
     if (ofText == statements_.end()) {
         ofText = statements_.try_emplace(std::string(text)).first;
         size_ += text.size();
-        longest_ = std::max(longest_, text.size());
     }
     count_ += ofText->second.insert_or_assign(statement->Kinds, statement).second;
 }

@@ -75,5 +75,4 @@ private:
     std::unordered_map<std::string, OfText, TextHash, std::equal_to<>> statements_;
     std::size_t count_ = 0;
     std::size_t size_ = 0;  // of all texts
-    std::size_t longest_ = 0;
 };
