@@ -22,11 +22,10 @@ void KnownStatements::Remember(std::string_view text, const std::shared_ptr<Know
         count_ = size_ = 0;
     }
     auto ofText = statements_.find(text);
-    if (ofText == statements_.end()) {
-        ofText = statements_.try_emplace(std::string(text)).first;
-        size_ += text.size();
-    }
-    count_ += ofText->second.insert_or_assign(statement->Kinds, statement).second;
+    if (ofText == statements_.end()) ofText = statements_.try_emplace(std::string(text)).first;
+    if (!ofText->second.insert_or_assign(statement->Kinds, statement).second) return;
+    ++count_;
+    size_ += text.size();
 }
 
 void KnownStatements::Forget(std::string_view text, const ParameterTypes& kinds) {

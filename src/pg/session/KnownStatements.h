@@ -74,5 +74,5 @@ private:
     using OfText = std::map<ParameterTypes, std::shared_ptr<KnownStatement>>;  // by their kinds
     std::unordered_map<std::string, OfText, TextHash, std::equal_to<>> statements_;
     std::size_t count_ = 0;
-    std::size_t size_ = 0;  // of all texts
+    std::size_t size_ = 0;  // of their texts, once for each: what is known of a text grows with its markers
 };
