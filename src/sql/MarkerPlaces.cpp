@@ -138,7 +138,7 @@ private:
 
     // Other queries tell types, too.
     bool IsInUnion() const {
-        for (int i = 0; i < lexems_.Count(); ++i) {
+        for (int i = bracket_ + 1; i < lexems_.Count() && lexems_[i].Bracket >= bracket_; ++i) {
             const int code = lexems_[i].Code;
             if (lexems_[i].Bracket == bracket_ && (code == kwUnion || code == kwExcept || code == kwIntersect)) return true;
         }
