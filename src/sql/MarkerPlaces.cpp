@@ -47,6 +47,7 @@ public:
             ++last_;
         }
         bracket_ = lexems[first_].Bracket;
+        value_ = FindValue();
     }
 
     MarkerPlace Find() const {
@@ -62,7 +63,7 @@ public:
         if (const int other = FindOther(); HasType(lexems_[other]))
             return IsTruncated(other) ? MarkerPlace::Argument : MarkerPlace::Compared;
         if (!begins || !ends) return MarkerPlace::Expression;
-        return IsListed(FindValue()) ? MarkerPlace::Alone : FindArgument();
+        return IsListed() ? MarkerPlace::Alone : FindArgument();
     }
 
     // The last word of what the marker is compared with.
@@ -108,20 +109,18 @@ private:
         return code == kwSelect || code == kwWith || code == kwValues;
     }
 
-    // The marker, or the row in which it stands.
     int FindValue() const {
         if (!IsItem(first_) || IsQuery(bracket_)) return first_;
         if (IsOneOf(lexems_[bracket_ - 1], {"ROW"})) return bracket_ - 1;
         return IsCall(bracket_) ? first_ : bracket_;
     }
     // A value of VALUES or SELECT.
-    bool IsListed(int value) const {
-        const int clause = lexems_[lexems_[value].Clause].Code, before = lexems_[first_ - 1].Code;
+    bool IsListed() const {
+        const int clause = lexems_[lexems_[value_].Clause].Code, before = lexems_[first_ - 1].Code;
         return clause == kwValues || (clause == kwSelect && (before == kwSelect || before == syComma) && !IsInUnion());
     }
     bool FillsColumn() const {
-        const int value = FindValue();
-        return IsAssigned(value) || (IsListed(value) && lexems_[lexems_[lexems_[value].Clause].Clause].Code == kwInsert);
+        return IsAssigned(value_) || (IsListed() && lexems_[lexems_[lexems_[value_].Clause].Clause].Code == kwInsert);
     }
     // SET a = :a. In front of the = there is no other one.
     bool IsAssigned(int value) const {
@@ -149,10 +148,10 @@ private:
     // not compared.
     int FindOther() const {
         const auto isLink = [&](int lexem) { return Compares(lexems_[lexem]) || lexems_[lexem].Code == kwNot; };
-        const int value = FindValue(), list = lexems_[value].Bracket;
-        const bool isInList = IsItem(value) && IsOneOf(lexems_[list - 1], {"IN"}) && !IsQuery(list);
-        int other = isInList ? list - 2 : value - 1;
-        if (isInList || (Compares(lexems_[other]) && !IsAssigned(value))) {
+        const int list = lexems_[value_].Bracket;
+        const bool isInList = IsItem(value_) && IsOneOf(lexems_[list - 1], {"IN"}) && !IsQuery(list);
+        int other = isInList ? list - 2 : value_ - 1;
+        if (isInList || (Compares(lexems_[other]) && !IsAssigned(value_))) {
             const int bracket = lexems_[other].Bracket;
             while (lexems_[other].Code == kwBetween && IsOneOf(lexems_[other], {"AND"})) {  // behind what it goes up to
                 do --other;
@@ -207,6 +206,7 @@ private:
     int first_;  // of the operand, which is the marker with the brackets around it
     int last_;
     int bracket_;
+    int value_;  // the operand, or the row in which it stands
 };
 
 }  // namespace

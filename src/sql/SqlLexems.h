@@ -12,8 +12,7 @@ inline constexpr int MarkerCode = -1;  // beside the codes of the lexer
 struct SqlLexem {
     int Code = lkEnd;
     int Bracket = -1;  // the one that is open around it; -1 outside of all
-    int Clause =
-        -1;  // the word that began its clause in that bracket, such as WHERE or CASE; for such a word the clause around it
+    int Clause = -1;   // the word that began its clause there, such as WHERE or CASE; for such a word the clause around it
     std::size_t Start = 0;
     std::string_view Text;
     bool HasTypes = false;  // of a bracket or CASE: one of its items or results is more than a marker or NULL
