@@ -4,7 +4,6 @@
 #include <cstdlib>
 
 #include "pg/catalog/RoutineCall.h"
-#include "pg/values/PgError.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -15,10 +14,10 @@ bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::
     for (const auto& marker : sql.Markers) {
         const bool isBefore = marker.Start < place;
         const auto rest = isBefore ? text.substr(marker.End, place + 1 - marker.End) : text.substr(place, marker.Start - place);
+        if (marker.HasName || rest.find('$') != rest.npos) continue;  // with another marker in between it cannot come again
         for (const auto& other : sql.Markers) {
             const auto around = isBefore ? text.substr(other.End) : text.substr(0, other.Start);
-            if (&other != &marker && !other.HasName && !marker.HasName &&
-                (isBefore ? around.starts_with(rest) : around.ends_with(rest)) &&
+            if (&other != &marker && !other.HasName && (isBefore ? around.starts_with(rest) : around.ends_with(rest)) &&
                 params[other.Param].GetItemValue(item) == params[marker.Param].GetItemValue(item)) {
                 return true;
             }
