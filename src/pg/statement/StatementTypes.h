@@ -15,7 +15,8 @@ class TPgSQLConnection;
 // constructor takes must outlive this object.
 //
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
-// declared only where the server finds no type for them. Any other value is declared as what it is, an int4, a float8, a date...
+// declared only where the server finds no type for them. Any other value may be declared as what it is, an int4, a float8, a
+// date... Its place tells when:
 //
 //   stored   SET a = :v, VALUES (:v)        never: the column decides
 //   cast     :v::date                       where the server would round it: a number to an integer, a time stamp to a date
@@ -24,8 +25,9 @@ class TPgSQLConnection;
 //   argument f(:v), a + :v                  always, but a float may be a numeric
 //   else     coalesce(a, :v), a || :v       unless the inferred type holds the same value
 //
-// So what is written or compared counts as its column keeps it: a float is rounded to a real, and a moment without a zone is our
-// local time. What is calculated with is what it is as a constant in SQL. TypeFinder goes on from here where the text refuses
+// So what is written counts as its column keeps it. What is compared has the type of the column as well: a float is rounded to a
+// real, and a moment without a zone is our local time. Only 9.99 beside an integer stays a float8, and a time stamp beside a date
+// stays one. What is calculated with is what it is as a constant in SQL. TypeFinder goes on from here where the text refuses
 // that.
 class StatementTypes {
 public:
