@@ -114,10 +114,11 @@ private:
         if (IsOneOf(lexems_[bracket_ - 1], {"ROW"})) return bracket_ - 1;
         return IsCall(bracket_) ? first_ : bracket_;
     }
-    // A value of VALUES or SELECT.
+    // A value of VALUES, or of a SELECT without other queries in a UNION, which tell types, too.
     bool IsListed() const {
         const int clause = lexems_[lexems_[value_].Clause].Code, before = lexems_[first_ - 1].Code;
-        return clause == kwValues || (clause == kwSelect && (before == kwSelect || before == syComma) && !IsInUnion());
+        return clause == kwValues ||
+               (clause == kwSelect && (before == kwSelect || before == syComma) && !lexems_.HasUnion(bracket_));
     }
     bool FillsColumn() const {
         return IsAssigned(value_) || (IsListed() && lexems_[lexems_[lexems_[value_].Clause].Clause].Code == kwInsert);
@@ -133,15 +134,6 @@ private:
         int target = value - 2;
         while (target > set && !begins(lexems_[target])) --target;
         return !Compares(lexems_[target]);
-    }
-
-    // Other queries tell types, too.
-    bool IsInUnion() const {
-        for (int i = bracket_ + 1; i < lexems_.Count() && lexems_[i].Bracket >= bracket_; ++i) {
-            const int code = lexems_[i].Code;
-            if (lexems_[i].Bracket == bracket_ && (code == kwUnion || code == kwExcept || code == kwIntersect)) return true;
-        }
-        return false;
     }
 
     // The nearest part of what the marker is compared with, alone or in a list or row: a IN (:a), (a, b) > (:a, :b). -1 if it is

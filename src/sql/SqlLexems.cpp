@@ -32,6 +32,7 @@ void SqlLexems::Add(int code, std::size_t start, std::size_t end) {
     if (code >= kwAll) {
         code = JoinWords(code);
         beginsClause = BeginsClause(code);
+        if (code == kwUnion || code == kwExcept || code == kwIntersect) unions_.insert(bracket_);
     } else if (code != lkIdent && IsOneOperator(start, end)) {
         auto& last = lexems_.back();
         last.Code = lkSymbol;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -34,7 +35,8 @@ public:
         static constexpr SqlLexem end;
         return number >= 0 && number < Count() ? lexems_[static_cast<std::size_t>(number)] : end;
     }
-    int GetBracket() const { return bracket_; }  // the open one
+    int GetBracket() const { return bracket_; }                             // the open one
+    bool HasUnion(int bracket) const { return unions_.contains(bracket); }  // or EXCEPT or INTERSECT, directly in it
 
 private:
     int JoinWords(int code);
@@ -43,6 +45,7 @@ private:
 
     const std::string_view text_;
     std::vector<SqlLexem> lexems_;
+    std::set<int> unions_;  // the brackets with one
     int bracket_ = -1;
     int clause_ = -1;
     int between_ = -2;  // the bracket in which a BETWEEN waits for its AND
