@@ -10,7 +10,7 @@ enum class MarkerPlace : std::uint8_t {
     Cast,        // :a::date
     Compared,    // with something that has a type: a = :a, a IN (:a), a BETWEEN :a AND :b
     Anything,    // any type is right there, and the server finds none: :a IS NULL, concat(:a)
-    Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v, 1 + :a / 100
+    Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v, 1 + :a / 100, CASE WHEN a THEN :a ELSE :b END
     Operand,     // a + :a
     Exact,       // the same where no float8 is taken: a % :a, round(a * :a, 2), mod(a, :a)
     Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone

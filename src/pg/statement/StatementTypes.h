@@ -22,6 +22,7 @@ class TPgSQLConnection;
 //   cast     :v::date                       where the server would round it: a number to an integer, a time stamp to a date
 //   compared a = :v, a IN (:v)              the same, and a bool or int8
 //   alone    SELECT :v, 1 + :v, :v IS NULL  always
+//   exact    round(a * :v, 2), a % :v       the same as below, but a float is a numeric
 //   argument f(:v), a + :v                  always, but a float may be a numeric
 //   else     coalesce(a, :v), a || :v       unless the inferred type holds the same value
 //

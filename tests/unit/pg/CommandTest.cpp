@@ -1,4 +1,5 @@
 #include "net/Tcp.h"
+#include "pg/statement/StatementRun.h"
 #include "unit/pg/StatementSession.h"
 #include "unit/runtime/ErrorOf.h"
 
@@ -744,8 +745,12 @@ TEST_F(CommandTest, FloatsAreExactInAllSessions) {
         Run(session, "CREATE TEMP TABLE floats (n float8)");
         if (!change.empty()) Run(session, change);
         const auto sql = "SELECT 0.30000000000000004::float8 AS " + name + ", 1.7976931348623157e308::float8, 1.1::float4";
-        for (const char* run : {"first", "second"}) {
+        for (const char* run : {"first", "second", "behind a cursor of this text"}) {
             EXPECT_EQ(Run(session, sql), "0.30000000000000004,1.7976931348623157E308,1.1;") << name << ", " << run;
+            TPgSQLRecordSet rows(session);
+            rows.GetCommand().SetSQL(sql);
+            CommandResult declared;
+            rows.GetCommand().Run(declared, {.Cursor = std::string("cursor ") + run});
         }
         EXPECT_EQ(Run(session, "INSERT INTO floats VALUES (0.30000000000000004) RETURNING n AS " + name), "0.30000000000000004;");
     };
