@@ -612,6 +612,7 @@ class ParameterTypeTest(DatabaseTest):
         several = "SELECT price * :price = 8.925 AND doc ->> 'group' <> :n AND code = coalesce(:n, code) AND code = ANY(ARRAY[:n, '8']) FROM sales"
         self.assertIs(self.fetch(several, {"price": 1.19, "n": 7}), True)
         self.assertEqual([self.fetch("SELECT count(*) FROM pg_class WHERE oid = :v", (oid,)) for oid in (1259, -1, -1)], [1, 0, 0])
+        self.assertEqual(self.fetch("VALUES (to_jsonb(:v)::text)", (7,)), "7")
         columns = range(15)  # a bulk update
         create_table("days", "id int, " + ", ".join("d%d date" % column for column in columns))
         psql("INSERT INTO days (id) VALUES (1)")

@@ -174,10 +174,10 @@ bool TypeFinder::Change(const EPgError& refusal) {
     for (std::size_t i = 0; i < markers.size(); ++i) {
         if (!canChange(i)) continue;
         const auto start = markers[i].Start;
-        // Else a function takes anything but an unknown.
-        const bool isNear = refusal.Position > 0
-                                ? start >= begin && start < end
-                                : types_[paramOf(i)] == 0 && rules_.GetPlace(paramOf(i)) == MarkerPlace::Argument;
+        const auto at = rules_.GetPlace(paramOf(i));
+        const bool isGiven = at == MarkerPlace::Argument || at == MarkerPlace::Anything;
+        // Without a position a function takes anything but an unknown.
+        const bool isNear = refusal.Position > 0 ? start >= begin && start < end : isGiven && types_[paramOf(i)] == 0;
         const bool isMeant =
             untyped > 0 ? markers[i].Number == untyped : isNear || (isAboutTexts && MayBeTakenForText(paramOf(i)));
         const std::tuple candidate(!isNear, GetRank(paramOf(i)), std::max(start, place) - std::min(start, place), i);
