@@ -345,7 +345,8 @@ void ParsedSql::AddMarker(SqlMarker marker) {
     HasDollarMarkers |= marker.Number == 0;
 }
 
-void ParsedSql::AddParam(int param) {
+void ParsedSql::AddLastParam() {
+    const auto param = static_cast<int>(Params.size()) - 1;
     Bound.push_back(param);
     AddMarker({.Param = param, .Number = static_cast<int>(Bound.size())});
 }

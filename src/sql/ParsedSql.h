@@ -40,7 +40,7 @@ struct ParsedSql : TextFacts {
     std::string InsertTable;  // the name of its table as the INSERT writes it
 
     void AddMarker(SqlMarker marker);  // at the end of the text
-    void AddParam(int param);          // the same, with a "$n" of its own
+    void AddLastParam();               // the same, for the last parameter, with a "$n" of its own
 
     bool CanRepeatValues() const { return ValuesEnd > 0; }
 

@@ -74,7 +74,7 @@ private:
         const auto name = PgSQLInfo.Quote(item.Param->Name) + " => ";
         if (item.IsNamed) Sql.Text += name;
         if (item.NeedsName) UserText += name;
-        Sql.AddParam(static_cast<int>(Sql.Params.size()) - 1);
+        Sql.AddLastParam();
         if (!item.TypeName.empty()) Sql.Text += "::" + item.TypeName;
         UserText += ':' + PgSQLInfo.QuoteIfNeeded(Sql.Params.back());
     }
@@ -143,7 +143,7 @@ void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view n
         if (!routine.IsProcedure && param->IsOutput() && param->Direction != pdInputOutput) continue;
         const std::string comma = sql.Markers.empty() ? "" : ", ";
         sql.Text += comma;
-        sql.AddParam(static_cast<int>(sql.Params.size()) - 1);
+        sql.AddLastParam();
         sql.Text += GetCastAt(routine, sql.Markers.size() - 1);
         userText += comma + ':' + PgSQLInfo.QuoteIfNeeded(param->Name);
     }

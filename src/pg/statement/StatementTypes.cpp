@@ -124,15 +124,16 @@ ParameterTypes StatementTypes::FindOtherTypes(const KnownStatement& known, int i
     ParameterTypes types;
     for (std::size_t i = 0; i < known.DeclaredTypes.size(); ++i) {
         if (GetPlace(i) != MarkerPlace::Column || known.DeclaredTypes[i] != 0) continue;
-        for (int next = item; next < end; ++next) {
+        const auto* last = FindBuiltInType(known.WireTypes[i]);
+        const bool wasText = last && last->Kind == PgBuiltInType::Text;
+        for (int next = item; next < end && (wasText || known.IsNew); ++next) {
             const auto& value = GetValue(i, next);
             const auto* text = value.Get<std::string>();
             const auto* number = value.Get<std::int64_t>();
-            const auto* last = text && text->find('\\') != text->npos ? FindBuiltInType(known.WireTypes[i]) : nullptr;
-            const bool wasText = last && last->Kind == PgBuiltInType::Text;
-            if (!wasText && !(known.IsNew && number && *number < 0)) continue;
+            const bool hasEscapes = wasText && text && text->find('\\') != text->npos;
+            if (!hasEscapes && !(known.IsNew && number && *number < 0)) continue;
             if (types.empty()) types = known.DeclaredTypes;
-            types[i] = wasText ? known.ParamTypes[i] : std::uint32_t{oidInt8};
+            types[i] = hasEscapes ? known.ParamTypes[i] : std::uint32_t{oidInt8};
             break;
         }
     }

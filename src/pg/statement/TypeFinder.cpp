@@ -149,7 +149,7 @@ bool TypeFinder::MayBeTakenForText(std::size_t param) const {
 }
 
 // The likeliest to be meant by an error come first: what has just been declared, then values that the server may have taken for
-// texts, and at last texts. An instant comes before a moment without a zone, which can be one as well.
+// texts, those that were declared before, texts, and at last what is left to a column.
 int TypeFinder::GetRank(std::size_t param) const {
     if (!accepted_.empty() && types_[param] != accepted_[param]) return 0;
     if (types_[param] != 0) return 2;
