@@ -57,7 +57,7 @@ public:
         if (Calculates(before) || Calculates(behind))
             return IsRounded() ? MarkerPlace::Exact : IsAmongNumbers() ? MarkerPlace::Alone : MarkerPlace::Operand;
         if (IsOneOf(behind, {"AT"})) return MarkerPlace::Argument;  // AT TIME ZONE does what a function does
-        if (IsOther(before) || IsOther(behind)) return MarkerPlace::Expression;
+        if (IsOther(before) || IsOther(behind)) return MarkerPlace::Operand;
         if (ends && FillsColumn()) return MarkerPlace::Column;
         if (begins && IsTestForNull()) return MarkerPlace::Anything;
         if (const int other = FindOther(); HasType(lexems_[other]))

@@ -11,10 +11,10 @@ enum class MarkerPlace : std::uint8_t {
     Compared,    // with something that has a type: a = :a, a IN (:a), a BETWEEN :a AND :b
     Anything,    // any type is right there, and the server finds none: :a IS NULL, concat(:a)
     Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v, 1 + :a / 100, CASE WHEN a THEN :a ELSE :b END
-    Operand,     // a + :a
+    Operand,     // a + :a, a || :a
     Exact,       // the same where no float8 is taken: a % :a, round(a * :a, 2), mod(a, :a)
     Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone
-    Expression,  // any other part of one: coalesce(a, :a), a || :a, :a = :b
+    Expression,  // any other part of one: coalesce(a, :a), :a = :b
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.

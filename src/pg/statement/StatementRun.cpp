@@ -10,7 +10,7 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
-#include "pg/statement/BatchWriter.h"
+#include "pg/statement/Bind.h"
 #include "pg/statement/InsertList.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/TextDescriber.h"
@@ -57,14 +57,14 @@ void StatementRun::SplitItems() {
     const auto& statements = connection_.GetKnownStatements();
     std::map<ParameterTypes, std::shared_ptr<KnownStatement>> ofBatch;
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
-        auto kinds = types_.GetKinds(item);
-        int next = types_.OnlyFillsColumns() ? end : item + 1;
+        auto kinds = types_.GetKinds(item, end);
+        int next = item + 1;
         while (next < end && types_.HasKinds(next, kinds)) ++next;
-        auto known = options_.Items > 1 ? ofBatch[kinds] : nullptr;
+        std::shared_ptr<KnownStatement> only;
+        auto& known = options_.Items > 1 ? ofBatch[kinds] : only;
         if (!known && text_ == &sql_.Text) known = statements.Find(sql_.Text, kinds);
-        if (!known) known = std::make_shared<KnownStatement>(types_.GetUnknown(kinds));
-        if (options_.Items > 1) ofBatch[std::move(kinds)] = known;
-        ranges_.push_back({item, next, std::move(known), {}});
+        if (!known) known = std::make_shared<KnownStatement>(types_.GetUnknown(std::move(kinds)));
+        ranges_.push_back({item, next, known, {}});
     }
 }
 
@@ -79,6 +79,13 @@ void StatementRun::Learn(const std::shared_ptr<KnownStatement>& known, KnownStat
     // NoteText must see each run of a text that sets the digits of floats.
     const bool isLasting = text_ == &sql_.Text && !Mentions(sql_.Text, "extra_float_digits");
     if (isLasting) connection_.GetKnownStatements().Remember(sql_.Text, known);
+}
+
+KnownStatement StatementRun::GetKnown(const StatementDescription& description, const ParameterTypes& declaredTypes) const {
+    KnownStatement known{.IsNew = true, .Kinds = ParameterTypes(sql_.Bound.size()), .DeclaredTypes = declaredTypes};
+    known.DeclaredTypes.resize(sql_.Bound.size());
+    types_.Interpret(description, known);
+    return known;
 }
 
 void StatementRun::Forget(KnownStatement& known) {
@@ -206,9 +213,8 @@ void StatementRun::LearnFromAnswer() {
         if (last.ParamTypes != known.ParamTypes || first.ParamTypes != known.First.Inferred) return Forget(known);
         if (last.Columns == known.Columns) return;
     }
-    auto next = types_.Interpret(known.IsNew ? first : last, known.DeclaredTypes, known.Kinds);
-    if (!known.IsNew) next.First = known.First;
-    next.Plan = known.Plan;
+    auto next = known;
+    types_.Interpret(known.IsNew ? first : last, next);
     Learn(ranges_.front().Known, std::move(next));
 }
 
@@ -278,13 +284,11 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
     std::optional<TextDescriber> describer;
     try {
         describer.emplace(connection_, sql_, *text_, types_, options_, result_);
-        if (declaredTypes.empty()) {
-            std::set<std::shared_ptr<KnownStatement>> all;  // for each kind one
-            for (const auto& range : ranges_) all.insert(range.Known);
-            auto found = FindTypes(*describer, sql_, types_, all, refusal_);
-            for (std::size_t i = 0; const auto& known : all) Learn(known, std::move(found[i++]));
-        } else {
-            Learn(ranges_.front().Known, types_.Interpret(describer->Describe(declaredTypes), declaredTypes, GetFirst().Kinds));
+        std::set<KnownStatement*> found;
+        for (const auto& range : ranges_) {
+            if (!found.insert(range.Known.get()).second) continue;
+            Learn(range.Known, declaredTypes.empty() ? FindTypes(*describer, sql_, types_, *range.Known, refusal_)
+                                                     : GetKnown(describer->Describe(declaredTypes), declaredTypes));
         }
     } catch (const EPgError&) {
         RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
@@ -317,7 +321,7 @@ StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes)
         describer.GetRequest().Run();
         if (connection_.GetProtocol().TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect)
             description.Columns = AskForColumns();
-        if (declaredTypes.empty()) Learn(std::make_shared<KnownStatement>(), types_.Interpret(description, {}, {}));
+        if (declaredTypes.empty()) Learn(std::make_shared<KnownStatement>(), GetKnown(description, {}));
         return description;
     } catch (const EPgError&) {
         RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
@@ -363,17 +367,35 @@ bool StatementRun::AskForLists() {
     } answer;
     if (!TryAsking(connection_.GetProtocol(), GetListQuestion(sql_), answer, sql_.Text)) return false;
     const auto& description = answer.Descriptions.back();
-    if (description.ParamTypes.size() == sql_.Bound.size())
-        Learn(std::make_shared<KnownStatement>(), types_.Interpret(description, {}, {}));
+    if (description.ParamTypes.size() == sql_.Bound.size()) Learn(std::make_shared<KnownStatement>(), GetKnown(description, {}));
     return answer.MayTakeThem;
 }
 
+// One request: the server runs all of it or nothing. Statements are never put together from values.
 void StatementRun::AddBatch(PgRequest& request) const {
+    auto& protocol = connection_.GetProtocol();
     const auto settings = connection_.GetCodecSettings();
-    BatchWriter writer(request, connection_.GetProtocol(), sql_, params_, AreTypesSure(), asLists_, settings);
-    if (!isDescribed_ && !asLists_) {
-        AddText(request, "", ranges_.front(), GetResultFormats(GetFirst()));
-        writer.UseUnnamed(GetFirst());
+    const int listRows = asLists_ ? GetListRows(sql_) : 1;
+    std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
+    for (const auto& range : ranges_) {
+        const auto& known = *range.Known;
+        const auto formats = GetResultFormats(known);
+        ParamBinder binder(sql_, params_, known.WireTypes, AreTypesSure(), settings);
+        for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
+            rows = std::min(listRows, range.End - item);
+            const auto [statement, isNew] = names.try_emplace({&known, rows});
+            auto& name = statement->second;
+            if (isNew && names.size() > 1) protocol.CloseStatementLater(name = protocol.NewName());
+            if (isNew && names.size() == 1 && !isDescribed_ && !asLists_) {
+                AddText(request, name, range, formats);
+            } else if (isNew) {
+                ParameterTypes types;
+                for (int row = 0; row < rows; ++row) types.insert(types.end(), range.GetTypes().begin(), range.GetTypes().end());
+                request.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), types);
+            }
+            binder.Bind(request, "", name, formats, item, rows);
+            if (item == options_.Item) request.DescribePortal("");
+            request.Execute("");
+        }
     }
-    for (const auto& range : ranges_) writer.Add(range, GetResultFormats(*range.Known));
 }

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "pg/session/KnownStatements.h"
-#include "pg/statement/BatchWriter.h"
 #include "pg/statement/CommandResult.h"
 #include "pg/statement/StatementTypes.h"
 
@@ -45,6 +44,15 @@ public:
     StatementDescription Describe(const ParameterTypes& declaredTypes);
 
 private:
+    // Items next to each other whose values are of the same kinds, and what is known of the text for these.
+    struct ItemRange {
+        int Begin = 0;
+        int End = 0;
+        std::shared_ptr<KnownStatement> Known;
+        ParameterTypes OtherTypes;  // in place of those that are declared else
+
+        const ParameterTypes& GetTypes() const { return OtherTypes.empty() ? Known->DeclaredTypes : OtherTypes; }
+    };
     void SplitItems();
     KnownStatement& GetFirst() const { return *ranges_.front().Known; }
 
@@ -65,6 +73,7 @@ private:
     bool GoesAgain(const Attempt& attempt, const PgRequest& request, const std::exception_ptr& failure);
 
     void Learn(const std::shared_ptr<KnownStatement>& known, KnownStatement next);
+    KnownStatement GetKnown(const StatementDescription& description, const ParameterTypes& declaredTypes) const;
     void Forget(KnownStatement& known);
 
     void RunDescribed(const ParameterTypes& declaredTypes);

@@ -76,10 +76,6 @@ StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, 
 
 // Types
 
-bool StatementTypes::OnlyFillsColumns() const {
-    return std::ranges::all_of(sql_.Places, [](auto place) { return place == MarkerPlace::Column; });
-}
-
 bool StatementTypes::MayMissTypes() const { return std::ranges::any_of(sql_.Places, IsCalculatedWith); }
 
 bool StatementTypes::IsLeftToServer(std::size_t param) const {
@@ -94,15 +90,24 @@ std::uint32_t StatementTypes::FindKind(std::size_t param, int item) const {
     return isStored ? 0 : GetKind(value);
 }
 
-ParameterTypes StatementTypes::GetKinds(int item) const {
+// None, where its type chooses no function.
+bool StatementTypes::IsGap(std::size_t param, int item) const {
+    return !IsCalculatedWith(GetPlace(param)) && GetValue(param, item).IsNull();
+}
+
+ParameterTypes StatementTypes::GetKinds(int item, int end) const {
     ParameterTypes kinds(sql_.Bound.size());
-    for (std::size_t i = 0; i < kinds.size(); ++i) kinds[i] = FindKind(i, item);
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+        int next = item;
+        while (next + 1 < end && IsGap(i, next)) ++next;
+        kinds[i] = FindKind(i, next);
+    }
     return kinds;
 }
 
 bool StatementTypes::HasKinds(int item, const ParameterTypes& kinds) const {
     for (std::size_t i = 0; i < kinds.size(); ++i) {
-        if (FindKind(i, item) != kinds[i]) return false;
+        if (FindKind(i, item) != kinds[i] && !IsGap(i, item)) return false;
     }
     return true;
 }
@@ -142,23 +147,20 @@ ParameterTypes StatementTypes::FindOtherTypes(const KnownStatement& known, int i
 
 // Described first
 
-KnownStatement StatementTypes::Interpret(const StatementDescription& description, ParameterTypes declaredTypes,
-                                         ParameterTypes kinds) const {
-    KnownStatement known;
-    known.Kinds = std::move(kinds);
-    known.Kinds.resize(sql_.Bound.size());
-    known.DeclaredTypes = std::move(declaredTypes);
-    known.DeclaredTypes.resize(sql_.Bound.size());
-    known.First = {known.DeclaredTypes, description.ParamTypes};
+void StatementTypes::Interpret(const StatementDescription& description, KnownStatement& known) const {
+    if (std::exchange(known.IsNew, false)) known.First = {known.DeclaredTypes, description.ParamTypes};
+    known.ParamTypes = description.ParamTypes;
     known.CanHavePlan = true;
+    known.WireTypes.clear();
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         known.WireTypes.push_back(wireType);
         known.CanHavePlan &= type == 0 || SurvivesCasts(wireType, isStored_);
     }
-    known.ParamTypes = description.ParamTypes;
 
     auto& formats = known.ResultFormats;
+    formats.clear();
+    known.HasStyles = false;
     const auto& columns = description.Columns;
     const bool isWide = columns.size() > MaxBinaryColumns;
     for (const auto& column : columns) {
@@ -169,7 +171,6 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
     known.Columns = columns;
     const bool areSame = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
     if (areSame && !formats.empty()) formats.resize(1);  // right however many columns there are
-    return known;
 }
 
 // At once

@@ -23,8 +23,8 @@ class TPgSQLConnection;
 //   compared a = :v, a IN (:v)              the same, and a bool or int8
 //   alone    SELECT :v, 1 + :v, :v IS NULL  always
 //   exact    round(a * :v, 2), a % :v       the same as below, but a float is a numeric
-//   argument f(:v), a + :v                  always, but a float may be a numeric
-//   else     coalesce(a, :v), a || :v       unless the inferred type holds the same value
+//   argument f(:v), a + :v, a || :v         always, but a float may be a numeric
+//   else     coalesce(a, :v)                unless the inferred type holds the same value
 //
 // So what is written counts as its column keeps it. What is compared has the type of the column as well: a float is rounded to a
 // real, and a moment without a zone is our local time. Only 9.99 beside an integer stays a float8, and a time stamp beside a date
@@ -37,10 +37,9 @@ public:
     MarkerPlace GetPlace(std::size_t param) const {  // a call has none, and neither has a text with the server's own $1
         return param < sql_.Places.size() ? sql_.Places[param] : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
     }
-    // Of the values of an item, 0 where they do not matter.
-    ParameterTypes GetKinds(int item) const;
+    // Of the values of an item, 0 where they do not matter. None has that of the next one behind it, up to the end of a batch.
+    ParameterTypes GetKinds(int item, int end) const;
     bool HasKinds(int item, const ParameterTypes& kinds) const;
-    bool OnlyFillsColumns() const;                 // so none matters
     bool IsLeftToServer(std::size_t param) const;  // until it infers a type that would round the value
     // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
     // long as nobody has asked. Then only what is sure is declared.
@@ -50,8 +49,8 @@ public:
     // one that nobody knows yet, from reading the texts of these values in its own way.
     ParameterTypes FindOtherTypes(const KnownStatement& known, int item, int end) const;
 
-    // What the next run must know of the description.
-    KnownStatement Interpret(const StatementDescription& description, ParameterTypes declaredTypes, ParameterTypes kinds) const;
+    // Notes what the next run must know of the description.
+    void Interpret(const StatementDescription& description, KnownStatement& known) const;
 
     // What stands for a new text, whose columns come back as texts.
     KnownStatement GetUnknown(ParameterTypes kinds) const;
@@ -73,6 +72,7 @@ public:
 
 private:
     std::uint32_t FindKind(std::size_t param, int item) const;
+    bool IsGap(std::size_t param, int item) const;
     bool ReadsTexts(const KnownStatement& known) const;
     bool AreTextsExact(bool haveStyles) const;
     bool MayReturnStyles() const;  // as a new text
