@@ -119,7 +119,7 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() {
     auto& protocol = connection_.GetProtocol();
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
         const bool declares = HasAny(ranges_.front().GetTypes());
-        attempt.MayBeRefused = declares || (known.IsNew && types_.MayBeRefused(options_.Item));
+        attempt.MayBeRefused = declares || (known.IsNew && sql_.Text.find('$') != sql_.Text.npos);
         attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
         attempt.TriesText = declares || types_.MayMissTypes();
     }
@@ -295,7 +295,6 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
     }
     isDescribed_ = true;
     mayHaveMoved_ = describer->MayHaveMoved();
-    for (auto& range : ranges_) range.OtherTypes = range.Known->ParamTypes;
     auto& request = describer->GetRequest();
     try {
         options_.Items > 1 ? AddBatch(request) : AddDescribed(request);

@@ -253,19 +253,6 @@ bool StatementTypes::SpellsMoney(const ParameterTypes& paramTypes, int item, int
     return false;
 }
 
-// The text may refuse a type that is declared to it, or miss one, and a column the text of a number. A parameter that the text
-// has by itself has no value.
-bool StatementTypes::MayBeRefused(int item) const {
-    if (std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers)) return true;
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        const auto& value = GetValue(i, item);
-        const bool mayNotFit =
-            IsLeftToServer(i) ? value.Get<std::int64_t>() != nullptr : IsCalculatedWith(GetPlace(i)) || GetKind(value) != 0;
-        if (mayNotFit) return true;
-    }
-    return false;
-}
-
 bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int end) const {
     if (known.DeclaredTypes != Choose(known.Kinds, {})) return false;
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
