@@ -12,33 +12,18 @@ namespace {
 
 template <class... Words> bool IsOneOf(std::string_view word, Words... words) { return (EqualsNoCase(word, words) || ...); }
 
-// What may stand in front of a bracket: words of SQL, and functions that everyone knows. The latter ones belong to a session.
-constexpr std::string_view KnownCalls =
-    " ALL AND ANY ARRAY AS BY CHAR CONFLICT DECIMAL DISTINCT ELSE EXCEPT EXISTS FILTER FROM HAVING IN INTERSECT JOIN"
-    " LATERAL LIKE LIMIT MATERIALIZED NOT NUMERIC OFFSET ON OR OVER ROW SELECT SOME THEN TIMESTAMP UNION USING"
-    " VALUES VARCHAR WHEN WHERE"
-    " ABS AGE ARRAY_AGG ARRAY_LENGTH AVG BOOL_AND BOOL_OR CARDINALITY CAST CEIL CHAR_LENGTH COALESCE CONCAT"
-    " CONCAT_WS COUNT DATE DATE_PART DATE_TRUNC DENSE_RANK EXTRACT FLOOR GEN_RANDOM_UUID"
-    " GENERATE_SERIES GREATEST JSON_AGG JSON_BUILD_OBJECT JSONB_AGG JSONB_BUILD_OBJECT JSONB_SET LAG LEAD LEAST LEFT"
-    " LENGTH LOWER LPAD LTRIM MAKE_DATE MAX MD5 MIN MOD NOW NULLIF POSITION POWER RANK REPLACE RIGHT"
-    " ROUND ROW_NUMBER ROW_TO_JSON RPAD RTRIM SPLIT_PART SQRT STRING_AGG STRPOS SUBSTR SUBSTRING SUM TO_CHAR TO_DATE"
-    " TO_JSON TO_JSONB TO_NUMBER TO_TIMESTAMP TRIM TRUNC UNNEST UPPER";
-constexpr std::string_view SessionCalls = " CURRENT_SETTING CURRVAL NEXTVAL RANDOM";
-
-enum : int { Known = 1, OfSession };
-
-template <std::size_t N> constexpr std::array<LexemEntry, N> SplitWords(std::string_view words, int code) {
-    std::array<LexemEntry, N> entries{};
-    for (auto& entry : entries) {
-        words.remove_prefix(1);
-        entry = {words.substr(0, words.find(' ')), code};
-        words.remove_prefix(entry.Text.size());
-    }
-    return entries;
-}
-
-constexpr auto calls = JoinLexems(SplitWords<std::ranges::count(KnownCalls, ' ')>(KnownCalls, Known),
-                                  SplitWords<std::ranges::count(SessionCalls, ' ')>(SessionCalls, OfSession));
+// What may stand in front of a bracket: words of SQL, and functions that everyone knows.
+constexpr std::string_view knownCalls =
+    "ALL AND ANY ARRAY AS BY CHAR CONFLICT DECIMAL DISTINCT ELSE EXCEPT EXISTS FILTER FROM HAVING IN INTERSECT JOIN LATERAL "
+    "LIKE LIMIT MATERIALIZED NOT NUMERIC OFFSET ON OR OVER ROW SELECT SOME THEN TIMESTAMP UNION USING VALUES VARCHAR WHEN WHERE "
+    "ABS AGE ARRAY_AGG ARRAY_LENGTH AVG BOOL_AND BOOL_OR CARDINALITY CAST CEIL CHAR_LENGTH COALESCE CONCAT CONCAT_WS COUNT DATE "
+    "DATE_PART DATE_TRUNC DENSE_RANK EXTRACT FLOOR GEN_RANDOM_UUID GENERATE_SERIES GREATEST JSON_AGG JSON_BUILD_OBJECT "
+    "JSONB_AGG JSONB_BUILD_OBJECT JSONB_SET LAG LEAD LEAST LEFT LENGTH LOWER LPAD LTRIM MAKE_DATE MAX MD5 MIN MOD NOW NULLIF "
+    "POSITION POWER RANK REPLACE RIGHT ROUND ROW_NUMBER ROW_TO_JSON RPAD RTRIM SPLIT_PART SQRT STRING_AGG STRPOS SUBSTR "
+    "SUBSTRING SUM TO_CHAR TO_DATE TO_JSON TO_JSONB TO_NUMBER TO_TIMESTAMP TRIM TRUNC UNNEST UPPER";
+constexpr std::string_view sessionCalls = "CURRENT_SETTING CURRVAL NEXTVAL RANDOM";  // those that belong to a session
+constexpr int firstOfSession = 1000;
+constexpr auto calls = JoinLexems(ListWords<knownCalls>(1), ListWords<sessionCalls>(firstOfSession));
 constinit const LexemTable Calls = calls;
 
 // A constant with its quotes. Each text is read for that, so it must be quick.
@@ -101,7 +86,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             const bool isQualified = lexems[i - 2].Code == syDot;  // a schema may have functions of the same names
             const auto* known = isQualified ? nullptr : Calls.Find(before.Text);
             facts.CallsOnlyKnownFunctions &= known != nullptr;
-            facts.DependsOnSession |= !known || known->Code == OfSession;
+            facts.DependsOnSession |= !known || known->Code >= firstOfSession;
             maySetConfig |= !known && EqualsNoCase(before.Text, "set_config");
         }
     }
