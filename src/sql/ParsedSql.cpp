@@ -14,46 +14,46 @@ using enum TParsedSQLType;
 
 bool ContinuesWord(char c) { return IsLetter(c) || IsDigit(c) || c == '_' || c == '$' || (c & 0x80); }
 
-template <class Key> using TypeOf = std::pair<Key, TParsedSQLType>;
-template <class Key, std::size_t N> TParsedSQLType Find(const TypeOf<Key> (&types)[N], Key key, TParsedSQLType otherwise) {
-    const auto* found = std::ranges::find(types, key, &TypeOf<Key>::first);
-    return found == std::end(types) ? otherwise : found->second;
-}
-
 // What a statement is, by the codes of its lexemes outside brackets.
 TParsedSQLType FindType(std::span<const int> codes) {
-    constexpr TypeOf<int> beginnings[] = {{kwSelect, qtSelectProc},  // until a FROM or INTO shows up
-                                          {kwInsert, qtInsert},     {kwUpdate, qtUpdate},       {kwDelete, qtDelete},
-                                          {kwMerge, qtMerge},       {syOpen, qtSelect},         {kwShow, qtSelect},
-                                          {kwCall, qtCallProc},     {kwExecute, qtExecuteBlock}};
-    constexpr TypeOf<TParsedSQLType> returning[] = {{qtInsert, qtInsertReturning},
-                                                    {qtUpdate, qtUpdateReturning},
-                                                    {qtDelete, qtDeleteReturning},
-                                                    {qtInsertOnConflict, qtInsertOnConflictReturning}};
-    if (codes.empty()) return qtUnknown;
-    const bool isCopy = codes[0] == kwCopy;
-    if (codes[0] == kwWith) {
+    if (!codes.empty() && codes[0] == kwWith) {
         // The statement follows the AS (...) of the last query; in front of its AS such a word is the query's name.
         bool isBehindAs = false;
         const auto begins = [&](int code) {
             isBehindAs = code == kwAs || (isBehindAs && code != syComma);
-            return isBehindAs && code != syOpen && Find(beginnings, code, qtUnknown) != qtUnknown;
+            return isBehindAs &&
+                   (code == kwSelect || code == kwInsert || code == kwUpdate || code == kwDelete || code == kwMerge);
         };
-        codes = codes.subspan(static_cast<std::size_t>(std::ranges::find_if(codes, begins) - codes.begin()));
+        codes = codes.subspan(std::ranges::find_if(codes, begins) - codes.begin());
         if (codes.empty()) return qtSelect;
     }
-    auto type = Find(beginnings, codes[0], qtUnknown);
-    for (std::size_t i = 1; i < codes.size(); ++i) {
-        const int code = codes[i], before = codes[i - 1];
-        if (isCopy && (before == kwFrom || before == kwTo)) {  // the server takes either word for both directions
-            return code != kwStdin && code != kwStdout ? qtUnknown : before == kwFrom ? qtCopyIn : qtCopyOut;
-        }
-        if (code == kwFrom && type == qtSelectProc) type = qtSelect;
-        if (code == kwInto && (type == qtSelectProc || type == qtSelect)) type = qtSelectInto;
-        if (code == kwConflict && before == kwOn && type == qtInsert) type = qtInsertOnConflict;
-        if (code == kwReturning) type = Find(returning, type, type);
+    const auto has = [&](std::initializer_list<int> part) { return !std::ranges::search(codes, part).empty(); };
+    const auto isStream = [&](int direction) { return has({direction, kwStdin}) || has({direction, kwStdout}); };
+    const bool isReturning = has({kwReturning});
+    switch (codes.empty() ? lkEnd : codes[0]) {
+        case kwSelect:
+            return has({kwInto}) ? qtSelectInto : has({kwFrom}) ? qtSelect : qtSelectProc;
+        case kwInsert:
+            if (has({kwOn, kwConflict})) return isReturning ? qtInsertOnConflictReturning : qtInsertOnConflict;
+            return isReturning ? qtInsertReturning : qtInsert;
+        case kwUpdate:
+            return isReturning ? qtUpdateReturning : qtUpdate;
+        case kwDelete:
+            return isReturning ? qtDeleteReturning : qtDelete;
+        case kwMerge:
+            return qtMerge;
+        case syOpen:
+        case kwShow:
+            return qtSelect;
+        case kwCall:
+            return qtCallProc;
+        case kwExecute:
+            return qtExecuteBlock;
+        case kwCopy:  // the server takes STDIN and STDOUT for both directions
+            return isStream(kwFrom) ? qtCopyIn : isStream(kwTo) ? qtCopyOut : qtUnknown;
+        default:
+            return qtUnknown;
     }
-    return type;
 }
 
 void ReadStatements(const SqlLexems& lexems, ParsedSql& sql) {
