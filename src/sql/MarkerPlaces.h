@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "sql/SqlLexems.h"
 
@@ -20,8 +21,8 @@ enum class MarkerPlace : std::uint8_t {
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 MarkerPlace FindPlace(const SqlLexems& lexems, int marker);
 
-// Whether they are the ends of a span, as in a >= :a AND a < :a + interval '1 day'.
-bool EndsSpan(const SqlLexems& lexems, int first, int marker);
+// The column, say, with which the marker or a sum that begins with it is compared. Empty when there is none that has a type.
+std::string_view FindCompared(const SqlLexems& lexems, int marker);
 
 // Whether the marker stands in FROM or WHERE and in no other part of a query around that. Only what is read later is grouped, and
 // there the server compares expressions.

@@ -4,150 +4,49 @@
 
 namespace {
 
-constexpr auto pgKeywords = JoinLexems(SqlKeywords, std::to_array<LexemEntry>({
-                                                        {"ALTER", kwAlter},
-                                                        {"BETWEEN", kwBetween},
-                                                        {"CREATE", kwCreate},
-                                                        {"CROSS", kwCross},
-                                                        {"EXCEPT", kwExcept},
-                                                        {"ILIKE", kwILike},
-                                                        {"LIKE", kwLike},
-                                                        {"SHOW", kwShow},
-                                                        {"WINDOW", kwWindow},
-                                                        {"CALL", kwCall},
-                                                        {"MATERIALIZED", kwMaterialized},
-                                                        {"ONLY", kwOnly},
-                                                        {"COPY", kwCopy},
-                                                        {"STDIN", kwStdin},
-                                                        {"STDOUT", kwStdout},
-                                                        {"MERGE", kwMerge},
-                                                        {"INTERSECT", kwIntersect},
-                                                    }));
+constexpr auto pgWords = std::to_array<LexemEntry>({
+    {"ALTER", kwAlter},
+    {"BETWEEN", kwBetween},
+    {"CREATE", kwCreate},
+    {"CROSS", kwCross},
+    {"EXCEPT", kwExcept},
+    {"ILIKE", kwILike},
+    {"LIKE", kwLike},
+    {"SHOW", kwShow},
+    {"WINDOW", kwWindow},
+    {"CALL", kwCall},
+    {"MATERIALIZED", kwMaterialized},
+    {"ONLY", kwOnly},
+    {"COPY", kwCopy},
+    {"STDIN", kwStdin},
+    {"STDOUT", kwStdout},
+    {"MERGE", kwMerge},
+    {"INTERSECT", kwIntersect},
+});
 
-constexpr std::string_view typeNames[] = {
-    "BIGINT",  "INT8",        "BIGSERIAL",     "SERIAL8", "BIT",      "VARYING", "VARBIT",   "BOOLEAN",   "BOOL",
-    "BOX",     "BYTEA",       "CHARACTER",     "CHAR",    "\"CHAR\"", "VARCHAR", "CIDR",     "CIRCLE",    "DATE",
-    "DOUBLE",  "PRECISION",   "FLOAT8",        "INET",    "INTEGER",  "INT",     "INT4",     "INTERVAL",  "JSON",
-    "JSONB",   "LINE",        "SEG",           "MACADDR", "MACADDR8", "MONEY",   "NUMERIC",  "DECIMAL",   "PATH",
-    "PG_LSN",  "PG_SNAPSHOT", "POINT",         "POLYGON", "REAL",     "FLOAT4",  "SMALLINT", "INT2",      "SMALLSERIAL",
-    "SERIAL2", "SERIAL",      "SERIAL4",       "TEXT",    "TIME",     "ZONE",    "TIMETZ",   "TIMESTAMP", "TIMESTAMPTZ",
-    "TSQUERY", "TSVECTOR",    "TXID_SNAPSHOT", "UUID",    "XML",
-};
+constexpr std::string_view typeNames =
+    "BIGINT INT8 BIGSERIAL SERIAL8 BIT VARYING VARBIT BOOLEAN BOOL BOX BYTEA CHARACTER CHAR \"CHAR\" VARCHAR CIDR CIRCLE DATE "
+    "DOUBLE PRECISION FLOAT8 INET INTEGER INT INT4 INTERVAL JSON JSONB LINE SEG MACADDR MACADDR8 MONEY NUMERIC DECIMAL PATH "
+    "PG_LSN PG_SNAPSHOT POINT POLYGON REAL FLOAT4 SMALLINT INT2 SMALLSERIAL SERIAL2 SERIAL SERIAL4 TEXT TIME ZONE TIMETZ "
+    "TIMESTAMP TIMESTAMPTZ TSQUERY TSVECTOR TXID_SNAPSHOT UUID XML";
 
-constexpr auto typeKeywords = [] {
-    std::array<LexemEntry, std::size(typeNames)> entries{};
-    for (std::size_t i = 0; i < entries.size(); ++i) entries[i] = {typeNames[i], kwFirstType + static_cast<int>(i)};
-    return entries;
-}();
-
-constexpr auto keywords = JoinLexems(pgKeywords, typeKeywords);
+constexpr auto keywords = JoinLexems(JoinLexems(SqlKeywords, pgWords), ListWords<typeNames>(kwFirstType));
 constexpr auto symbols = JoinLexems(SqlSymbols, std::to_array<LexemEntry>({{"[", syOpenSquare}, {"]", syCloseSquare}}));
 constexpr int clauses[] = {kwWhere, kwGroup, kwHaving, kwWindow, kwUnion, kwExcept,   kwIntersect,
                            kwOrder, kwLimit, kwOffset, kwFetch,  kwFor,   kwReturning};
 constexpr int joinKeywords[] = {kwFull, kwInner, kwJoin, kwLeft, kwOuter, kwRight, kwCross};
 
-// In alphabetical order: what cannot name a column or table without quotes.
-constexpr std::string_view reservedWords[] = {"all",
-                                              "analyse",
-                                              "analyze",
-                                              "and",
-                                              "any",
-                                              "array",
-                                              "as",
-                                              "asc",
-                                              "asymmetric",
-                                              "authorization",
-                                              "binary",
-                                              "both",
-                                              "case",
-                                              "cast",
-                                              "check",
-                                              "collate",
-                                              "collation",
-                                              "column",
-                                              "concurrently",
-                                              "constraint",
-                                              "create",
-                                              "cross",
-                                              "current_catalog",
-                                              "current_date",
-                                              "current_role",
-                                              "current_schema",
-                                              "current_time",
-                                              "current_timestamp",
-                                              "current_user",
-                                              "default",
-                                              "deferrable",
-                                              "desc",
-                                              "distinct",
-                                              "do",
-                                              "else",
-                                              "end",
-                                              "except",
-                                              "false",
-                                              "fetch",
-                                              "for",
-                                              "foreign",
-                                              "freeze",
-                                              "from",
-                                              "full",
-                                              "grant",
-                                              "group",
-                                              "having",
-                                              "ilike",
-                                              "in",
-                                              "initially",
-                                              "inner",
-                                              "intersect",
-                                              "into",
-                                              "is",
-                                              "isnull",
-                                              "join",
-                                              "lateral",
-                                              "leading",
-                                              "left",
-                                              "like",
-                                              "limit",
-                                              "localtime",
-                                              "localtimestamp",
-                                              "natural",
-                                              "not",
-                                              "notnull",
-                                              "null",
-                                              "offset",
-                                              "on",
-                                              "only",
-                                              "or",
-                                              "order",
-                                              "outer",
-                                              "overlaps",
-                                              "placing",
-                                              "primary",
-                                              "references",
-                                              "returning",
-                                              "right",
-                                              "select",
-                                              "session_user",
-                                              "similar",
-                                              "some",
-                                              "symmetric",
-                                              "table",
-                                              "tablesample",
-                                              "then",
-                                              "to",
-                                              "trailing",
-                                              "true",
-                                              "union",
-                                              "unique",
-                                              "user",
-                                              "using",
-                                              "variadic",
-                                              "verbose",
-                                              "when",
-                                              "where",
-                                              "window",
-                                              "with"};
-static_assert(std::is_sorted(std::begin(reservedWords), std::end(reservedWords)));
+// They cannot name a column or table without quotes.
+constexpr std::string_view reservedWords =
+    "ALL ANALYSE ANALYZE AND ANY ARRAY AS ASC ASYMMETRIC AUTHORIZATION BINARY BOTH CASE CAST CHECK COLLATE COLLATION COLUMN "
+    "CONCURRENTLY CONSTRAINT CREATE CROSS CURRENT_CATALOG CURRENT_DATE CURRENT_ROLE CURRENT_SCHEMA CURRENT_TIME "
+    "CURRENT_TIMESTAMP CURRENT_USER DEFAULT DEFERRABLE DESC DISTINCT DO ELSE END EXCEPT FALSE FETCH FOR FOREIGN FREEZE FROM "
+    "FULL GRANT GROUP HAVING ILIKE IN INITIALLY INNER INTERSECT INTO IS ISNULL JOIN LATERAL LEADING LEFT LIKE LIMIT "
+    "LOCALTIME LOCALTIMESTAMP NATURAL NOT NOTNULL NULL OFFSET ON ONLY OR ORDER OUTER OVERLAPS PLACING PRIMARY REFERENCES "
+    "RETURNING RIGHT SELECT SESSION_USER SIMILAR SOME SYMMETRIC TABLE TABLESAMPLE THEN TO TRAILING TRUE UNION UNIQUE USER "
+    "USING VARIADIC VERBOSE WHEN WHERE WINDOW WITH";
+constexpr auto reservedList = ListWords<reservedWords>(1);
+constinit const LexemTable ReservedWords = reservedList;
 
 constexpr LexerConfig MakeLexer(BackslashRule backslash) {
     return {.Symbols = symbols,
@@ -169,9 +68,7 @@ constinit const SqlLexerConfig PgEscapingLexer{MakeLexer(BackslashRule::InTexts)
 constinit const TPgSQLInfo PgSQLInfo;
 constinit const TPgSQLInfo PgEscapingSQLInfo(PgEscapingLexer);
 
-bool TPgSQLInfo::IsReserved(std::string_view name) const {
-    return std::binary_search(std::begin(reservedWords), std::end(reservedWords), name);
-}
+bool TPgSQLInfo::IsReserved(std::string_view name) const { return ReservedWords.Find(name) != nullptr; }
 
 // With a backslash only an escape string means the same whatever standard_conforming_strings says.
 // The blank keeps the E apart from a word in front of it.

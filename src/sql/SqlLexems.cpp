@@ -1,24 +1,19 @@
 #include "sql/SqlLexems.h"
 
-#include <algorithm>
-#include <array>
-
 #include "runtime/Text.h"
 
 namespace {
 
-constexpr std::string_view RareOperators = "~!@#%^&|`";
-constexpr auto Operators = [] {
-    std::array<bool, 256> isOperator{};
-    for (char c : std::string_view("+-*/<>=")) isOperator[static_cast<unsigned char>(c)] = true;
-    for (char c : RareOperators) isOperator[static_cast<unsigned char>(c)] = true;
-    return isOperator;
-}();
-bool IsOperator(char c) { return Operators[static_cast<unsigned char>(c)]; }
+constexpr std::string_view RareOperators = "~!@#%^&|`\\";  // \ begins the \? that a marker would be without it
+
+bool IsOperator(char c) {
+    return std::string_view("+-*/<>=").find(c) != std::string_view::npos || RareOperators.find(c) != std::string_view::npos;
+}
 
 bool BeginsClause(int code) {
-    constexpr int words[] = {kwSelect, kwDistinct,  kwFrom,   kwWhere,  kwGroup, kwHaving, kwOrder,     kwLimit, kwUnion,
-                             kwExcept, kwIntersect, kwInsert, kwUpdate, kwSet,   kwValues, kwReturning, kwCase};
+    if (code < kwAll) return code == AssignmentCode;
+    constexpr int words[] = {kwWith,  kwSelect, kwDistinct,  kwFrom,   kwWhere,  kwGroup, kwHaving, kwOrder,     kwLimit,
+                             kwUnion, kwExcept, kwIntersect, kwInsert, kwUpdate, kwSet,   kwValues, kwReturning, kwCase};
     return std::ranges::find(words, code) != std::end(words);
 }
 
@@ -26,67 +21,102 @@ bool BeginsClause(int code) {
 
 bool SqlLexem::IsOperator() const { return !Text.empty() && ::IsOperator(Text.front()); }
 
+bool SqlLexem::IsOneOf(std::initializer_list<std::string_view> words) const {
+    return std::ranges::any_of(words, [this](auto word) { return EqualsNoCase(Text, word); });
+}
+
+SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) : text_(text) {
+    lexems_.reserve(text.size() / 4 + 8);
+    lexems_.emplace_back();
+    TPgParser lexer(text, hasEscapes);
+    lexer.SkipComments = true;
+    lexer.KeepQuotes = true;
+    lexer.UpperKeywords = false;
+    std::string_view lexem;
+    for (int code; (code = lexer.GetNext(lexem)) != lkEnd;) {
+        const auto start = static_cast<std::size_t>(lexer.LexemPos());
+        if (code == syQuestion && takesMarkers) code = MarkerCode;
+        if (code == syColon && takesMarkers) code = ReadColon(lexer);
+        if (code == lkSymbol && lexem == "\\") lexer.PassOver("?");
+        Add(code, start, static_cast<std::size_t>(lexer.CurrPos()));
+    }
+}
+
+// :name is a marker, x::type a cast. In a slice a colon also parts the bounds: a[1:2], a[:low], a[1::high].
+int SqlLexems::ReadColon(TPgParser& lexer) const {
+    const auto colon = lexer.CurrPos();
+    lexer.PassOver(":");
+    const auto start = lexer.CurrPos();
+    const auto& array = (*this)[bracket_ - 1];
+    const bool isArray = array.IsOneOf({MarkerCode, syClose, syCloseSquare}) || (array.IsWord() && !array.IsOneOf({"ARRAY"}));
+    const bool isInSlice = lexems_[bracket_].Code == syOpenSquare && isArray, isDoubled = start > colon;
+    if (isDoubled && !isInSlice) return syColon;
+
+    const int code = lexer.GetNext();
+    const bool isType = isDoubled && (code >= kwFirstType || text_.substr(lexer.CurrPos()).starts_with('.'));
+    const bool isWord = (code == lkIdent || code >= kwAll) && !isType;
+    if (lexer.LexemPos() == start && (code == lkNumber ? isDoubled || !isInSlice : isWord)) return MarkerCode;
+    lexer.Back();
+    return syColon;
+}
+
 void SqlLexems::Add(int code, std::size_t start, std::size_t end) {
-    const int number = Count();
-    bool beginsClause = false;
-    if (code >= kwAll) {
-        code = JoinWords(code);
-        beginsClause = BeginsClause(code);
-        if (code == kwUnion || code == kwExcept || code == kwIntersect) unions_.insert(bracket_);
-    } else if (code != lkIdent && IsOneOperator(start, end)) {
+    const auto text = text_.substr(start, end - start);
+    if (code < kwAll && IsOneOperator(text, start)) {
         auto& last = lexems_.back();
         last.Code = lkSymbol;
         last.Text = text_.substr(last.Start, end - last.Start);
         return;
-    } else if ((code == syClose || code == syCloseSquare) && bracket_ >= 0) {
-        const auto& open = (*this)[bracket_];
-        clause_ = open.Clause;
-        bracket_ = open.Bracket;
     }
-    NoteTypes(code, text_.substr(start, end - start));
-    lexems_.push_back({code, bracket_, clause_, start, text_.substr(start, end - start)});
-    if (beginsClause) {
-        clause_ = number;
-    } else if (code == syOpen || code == syOpenSquare) {
+    const int number = Count(), clause = lexems_[clause_].Code;
+    if (code >= kwAll) code = JoinWords(code);
+    if (code == syEqual && clause == kwSet) code = AssignmentCode;
+    if (code == syComma && clause == AssignmentCode) clause_ = lexems_[clause_].Clause;
+    NoteItem(code, text);
+    lexems_.push_back({code, bracket_, clause_, start, text});
+    if (code == syOpen || code == syOpenSquare) {
         bracket_ = number;
-        clause_ = -1;
+        clause_ = 0;
+    } else if (code == syClose || code == syCloseSquare) {
+        clause_ = lexems_[bracket_].Clause;
+        bracket_ = lexems_[bracket_].Bracket;
+    } else if (code == kwEnd && clause == kwCase) {
+        clause_ = lexems_[clause_].Clause;
     } else if (code == sySemicolon) {
-        clause_ = -1;
+        clause_ = 0;
+    } else if (BeginsClause(code) && !(clause_ == 0 && (code == kwFrom || code == kwDistinct))) {  // extract(day FROM a)
+        clause_ = number;
     }
 }
 
-void SqlLexems::NoteTypes(int code, std::string_view text) {
-    const auto around = (*this)[clause_];
-    const bool isEmpty = code == MarkerCode || EqualsNoCase(text, "NULL");
-    if (around.Code == kwCase) {
-        const auto isResult = [&](int before) { return (*this)[before].Code == kwThen || (*this)[before].Code == kwElse; };
-        const bool isOver = code == kwWhen || code == kwElse || code == kwEnd;
-        const bool isMore = isResult(Count() - 1) ? !isEmpty : isResult(Count() - 2) && !isOver;
-        if (isMore) lexems_[static_cast<std::size_t>(clause_)].HasTypes = true;
-        if (code == kwEnd) clause_ = around.Clause;
-    } else if (bracket_ >= 0 && !isEmpty && code != syComma) {
-        lexems_[static_cast<std::size_t>(bracket_)].HasTypes = true;
-    }
+// Notes what the bracket or CASE around a lexeme must tell about it to the markers there.
+void SqlLexems::NoteItem(int code, std::string_view text) {
+    const bool isComma = code == syComma && clause_ == 0;
+    if (isComma || code == kwUnion || code == kwExcept || code == kwIntersect) lexems_[bracket_].HasSeveral = true;
+    const int before = lexems_.back().Code;
+    const bool isItem = lexems_[clause_].Code == kwCase ? before == kwThen || before == kwElse : clause_ == 0;
+    const bool isEmpty = code == MarkerCode || isComma || code == syClose || code == syCloseSquare || EqualsNoCase(text, "NULL");
+    if (isItem && !isEmpty) lexems_[clause_ ? clause_ : bracket_].HasTypes = true;
 }
 
 // IS DISTINCT FROM and BETWEEN ... AND are operators: all their words have the code of the first one. Behind INTO and a dot
-// stands a name.
+// stands a name, and so is a "set" that belongs to no UPDATE.
 int SqlLexems::JoinWords(int code) {
-    const auto& last = (*this)[Count() - 1];
+    const auto &last = lexems_.back(), &before = (*this)[Count() - 2];
     if (last.Code == syDot || last.Code == kwInto) return lkIdent;
-    const bool isTest = last.Code == kwIs || (last.Code == kwNot && (*this)[Count() - 2].Code == kwIs);
+    if (code == kwSet && lexems_[clause_].Code != kwUpdate) return lkIdent;
+    const bool isTest = last.Code == kwIs || (last.Code == kwNot && before.Code == kwIs);
     if (isTest && (code == kwDistinct || (code == kwFrom && last.Code == kwIs))) return kwIs;
     if (code == kwBetween) between_ = bracket_;
     if (code != kwAnd || between_ != bracket_) return code;
-    between_ = -2;
+    between_ = -1;
     return kwBetween;
 }
 
 // As the server has it: an operator ends with a sign only if it has one of the rarer characters.
-bool SqlLexems::IsOneOperator(std::size_t start, std::size_t end) const {
-    const auto& last = (*this)[Count() - 1];
-    if (end != start + 1 || last.Start + last.Text.size() != start) return false;
-    if (!last.IsOperator() || !IsOperator(text_[start])) return false;
-    const bool isSign = text_[start] == '-' || text_[start] == '+';
-    return !isSign || last.Text.find_first_of(RareOperators) != last.Text.npos;
+bool SqlLexems::IsOneOperator(std::string_view text, std::size_t start) const {
+    const auto& last = lexems_.back();
+    if (text.size() != 1 || last.Start + last.Text.size() != start || last.IsWord()) return false;
+    if (!last.IsOperator() || !IsOperator(text[0])) return false;
+    return (text != "-" && text != "+") || last.Text.find_first_of(RareOperators) != last.Text.npos;
 }

@@ -62,6 +62,17 @@ enum SqlKeyword : int {
     kwIntersect = 1013,  // a provider's
 };
 
+// The words of a text, with codes that count up.
+template <const std::string_view& Text> constexpr auto ListWords(int firstCode) {
+    std::array<LexemEntry, std::ranges::count(Text, ' ') + 1> entries{};
+    std::string_view rest = Text;
+    for (auto& entry : entries) {
+        entry = {rest.substr(0, rest.find(' ')), firstCode++};
+        rest.remove_prefix(std::min(entry.Text.size() + 1, rest.size()));
+    }
+    return entries;
+}
+
 inline constexpr auto SqlKeywords = std::to_array<LexemEntry>({
     {"ALL", kwAll},
     {"AND", kwAnd},

@@ -10,39 +10,23 @@
 
 namespace {
 
-template <class... Words> bool IsOneOf(std::string_view word, Words... words) { return (EqualsNoCase(word, words) || ...); }
-
-// What may stand in front of a bracket: words of SQL, and functions that everyone knows. The latter ones belong to a session.
-constexpr std::string_view KnownCalls =
-    " ALL AND ANY ARRAY AS BY CHAR CONFLICT DECIMAL DISTINCT ELSE EXCEPT EXISTS FILTER FROM HAVING IN INTERSECT JOIN"
-    " LATERAL LIKE LIMIT MATERIALIZED NOT NUMERIC OFFSET ON OR OVER ROW SELECT SOME THEN TIMESTAMP UNION USING"
-    " VALUES VARCHAR WHEN WHERE"
-    " ABS AGE ARRAY_AGG ARRAY_LENGTH AVG BOOL_AND BOOL_OR CARDINALITY CAST CEIL CHAR_LENGTH COALESCE CONCAT"
-    " CONCAT_WS COUNT DATE DATE_PART DATE_TRUNC DENSE_RANK EXTRACT FLOOR GEN_RANDOM_UUID"
-    " GENERATE_SERIES GREATEST JSON_AGG JSON_BUILD_OBJECT JSONB_AGG JSONB_BUILD_OBJECT JSONB_SET LAG LEAD LEAST LEFT"
-    " LENGTH LOWER LPAD LTRIM MAKE_DATE MAX MD5 MIN MOD NOW NULLIF POSITION POWER RANK REPLACE RIGHT"
-    " ROUND ROW_NUMBER ROW_TO_JSON RPAD RTRIM SPLIT_PART SQRT STRING_AGG STRPOS SUBSTR SUBSTRING SUM TO_CHAR TO_DATE"
-    " TO_JSON TO_JSONB TO_NUMBER TO_TIMESTAMP TRIM TRUNC UNNEST UPPER";
-constexpr std::string_view SessionCalls = " CURRENT_SETTING CURRVAL NEXTVAL RANDOM";
-
-enum : int { Known = 1, OfSession };
-
-template <std::size_t N> constexpr std::array<LexemEntry, N> SplitWords(std::string_view words, int code) {
-    std::array<LexemEntry, N> entries{};
-    for (auto& entry : entries) {
-        words.remove_prefix(1);
-        entry = {words.substr(0, words.find(' ')), code};
-        words.remove_prefix(entry.Text.size());
-    }
-    return entries;
-}
-
-constexpr auto calls = JoinLexems(SplitWords<std::ranges::count(KnownCalls, ' ')>(KnownCalls, Known),
-                                  SplitWords<std::ranges::count(SessionCalls, ' ')>(SessionCalls, OfSession));
+// What may stand in front of a bracket: words of SQL, and functions that everyone knows.
+constexpr std::string_view knownCalls =
+    "ALL AND ANY ARRAY AS BY CHAR CONFLICT DECIMAL DISTINCT ELSE EXCEPT EXISTS FILTER FROM HAVING IN INTERSECT JOIN LATERAL "
+    "LIKE LIMIT MATERIALIZED NOT NUMERIC OFFSET ON OR OVER ROW SELECT SOME THEN TIMESTAMP UNION USING VALUES VARCHAR WHEN WHERE "
+    "ABS AGE ARRAY_AGG ARRAY_LENGTH AVG BOOL_AND BOOL_OR CARDINALITY CAST CEIL CHAR_LENGTH COALESCE CONCAT CONCAT_WS COUNT DATE "
+    "DATE_PART DATE_TRUNC DENSE_RANK EXTRACT FLOOR GEN_RANDOM_UUID GENERATE_SERIES GREATEST JSON_AGG JSON_BUILD_OBJECT "
+    "JSONB_AGG JSONB_BUILD_OBJECT JSONB_SET LAG LEAD LEAST LEFT LENGTH LOWER LPAD LTRIM MAKE_DATE MAX MD5 MIN MOD NOW NULLIF "
+    "POSITION POWER RANK REPLACE RIGHT ROUND ROW_NUMBER ROW_TO_JSON RPAD RTRIM SPLIT_PART SQRT STRING_AGG STRPOS SUBSTR "
+    "SUBSTRING SUM TO_CHAR TO_DATE TO_JSON TO_JSONB TO_NUMBER TO_TIMESTAMP TRIM TRUNC UNNEST UPPER";
+constexpr std::string_view sessionCalls = "CURRENT_SETTING CURRVAL NEXTVAL RANDOM";  // those that belong to a session
+constexpr int firstOfSession = 1000;
+constexpr auto calls = JoinLexems(ListWords<knownCalls>(1), ListWords<sessionCalls>(firstOfSession));
 constinit const LexemTable Calls = calls;
 
 // A constant with its quotes. Each text is read for that, so it must be quick.
 bool MayNameTheMoment(std::string_view constant) {
+    constexpr std::string_view moments[] = {"now", "today", "tomorrow", "yesterday"};
     constexpr std::size_t longest = 32 * 1024;  // nobody keeps the plan of a longer text
     if (constant.starts_with('\'')) constant = constant.substr(1, constant.size() - 2);
     const auto has = [&](char c) { return constant.find(c) != constant.npos; };
@@ -50,26 +34,23 @@ bool MayNameTheMoment(std::string_view constant) {
     for (std::size_t end = 0; end < constant.size(); ++end) {
         const auto start = end;
         while (end < constant.size() && IsLetter(constant[end])) ++end;
-        const auto length = end - start;
-        if (length != 3 && length != 5 && length != 8 && length != 9) continue;
-        if (IsOneOf(constant.substr(start, length), "now", "today", "tomorrow", "yesterday")) return true;
+        const auto isSame = [word = constant.substr(start, end - start)](auto moment) { return EqualsNoCase(word, moment); };
+        if (std::ranges::any_of(moments, isSame)) return true;
     }
     return false;
 }
 
 // How a statement begins tells what it sets.
 void ReadBeginning(const SqlLexems& lexems, int first, TextFacts& facts) {
-    constexpr std::string_view harmless[] = {"statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
-                                             "application_name", "synchronous_commit"};
-    const auto is = [&](int lexem, auto... words) { return IsOneOf(lexems[lexem].Text, words...); };
     int name = first + 1;
-    facts.SetsSearchPath |= is(first, "RESET") && is(name, "search_path", "ALL");
-    if (!is(first, "SET")) return;
-    bool isLocal = false;
-    for (; is(name, "SESSION", "LOCAL"); ++name) isLocal |= is(name, "LOCAL");
-    facts.SetsSearchPath |= !isLocal && is(name, "search_path", "SCHEMA");
-    facts.SetsNoMeaning =
-        lexems[name + 1].Code == syDot || std::ranges::any_of(harmless, [&](auto word) { return is(name, word); });
+    facts.SetsSearchPath |= lexems[first].IsOneOf({"RESET"}) && lexems[name].IsOneOf({"search_path", "ALL"});
+    if (!lexems[first].IsOneOf({"SET"})) return;
+    const bool isLocal = lexems[name].IsOneOf({"LOCAL"});
+    if (isLocal || lexems[name].IsOneOf({"SESSION"})) ++name;
+    facts.SetsSearchPath |= !isLocal && lexems[name].IsOneOf({"search_path", "SCHEMA"});
+    facts.SetsNoMeaning = lexems[name + 1].Code == syDot ||
+                          lexems[name].IsOneOf({"statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
+                                                "application_name", "synchronous_commit"});
 }
 
 // Behind INTO, with schemas in front. What is in its brackets are columns.
@@ -84,25 +65,25 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     TextFacts facts{.CallsOnlyKnownFunctions = true, .DependsOnSession = false, .NamesTheMoment = false};
     int statements = 0;
     bool maySetConfig = false;
-    for (int i = 0; i < lexems.Count(); ++i) {
+    for (int i = 1; i < lexems.Count(); ++i) {
         const auto &lexem = lexems[i], &before = lexems[i - 1];
-        if ((i == 0 || before.Code == sySemicolon) && lexem.Code != sySemicolon) {
+        if (before.IsOneOf({lkEnd, sySemicolon}) && lexem.Code != sySemicolon) {
             if (statements++ == 0) {
                 facts.IsSelect = lexem.Code == kwSelect;
                 facts.IsShow = lexem.Code == kwShow;
-                facts.RollsBack = IsOneOf(lexem.Text, "ROLLBACK", "ABORT");
+                facts.RollsBack = lexem.IsOneOf({"ROLLBACK", "ABORT"});
             }
             ReadBeginning(lexems, i, facts);
-            maySetConfig |= IsOneOf(lexem.Text, "DO");  // in a block a text is called, too
+            maySetConfig |= lexem.IsOneOf({"DO"});  // in a block a text is called, too
         }
-        if (before.Code == kwFor) facts.DependsOnSession |= lexem.Code == kwUpdate || IsOneOf(lexem.Text, "SHARE", "NO", "KEY");
+        if (before.Code == kwFor) facts.DependsOnSession |= lexem.Code == kwUpdate || lexem.IsOneOf({"SHARE", "NO", "KEY"});
         if (lexem.Code == lkString) facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
         if (lexem.Code == syOpen && before.IsWord() && !IsTable(lexems, i - 1)) {
             const bool isQualified = lexems[i - 2].Code == syDot;  // a schema may have functions of the same names
             const auto* known = isQualified ? nullptr : Calls.Find(before.Text);
             facts.CallsOnlyKnownFunctions &= known != nullptr;
-            facts.DependsOnSession |= !known || known->Code == OfSession;
-            maySetConfig |= !known && EqualsNoCase(before.Text, "set_config");
+            facts.DependsOnSession |= !known || known->Code >= firstOfSession;
+            maySetConfig |= !known && before.IsOneOf({"set_config"});
         }
     }
     facts.SetsNoMeaning &= statements == 1;

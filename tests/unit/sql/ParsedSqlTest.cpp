@@ -104,7 +104,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT set, a = :a, b * (:b), (:c) / b FROM t", "xoo"},
         {"UPDATE t SET a = :a IS NULL, b = :b IN (1, 2), c = :c BETWEEN 1 AND 2 WHERE d < :d + interval '1 day' AND e < :e + 1",
          "a-xol"},
-        {"SELECT 1 WHERE date_trunc('month', a) = :a AND :b < max(b)", "fx"},
+        {"SELECT 1 WHERE date_trunc('month', a) = :a AND :b < max(b) AND count(*) > :c AND left(a, 1) = :d", "fxxx"},
         {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "leoeo"},
         {"WITH w AS (INSERT INTO t VALUES (:a)) SELECT 1 WHERE (a IN (:b, :c)) UNION SELECT 2", "cxx"},
         {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "lc"},
