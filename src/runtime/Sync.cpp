@@ -5,9 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstddef>
 #include <limits>
-#include <new>
 #include <system_error>
 #include <utility>
 
@@ -69,7 +67,7 @@ void Event::Set() {
     // Notified under the lock: a waiter may destroy the event as soon as it wakes.
     std::lock_guard lock(mutex_);
     set_ = true;
-    changed_.notify_all();
+    changed_->notify_all();
 }
 
 void Event::Reset() {
@@ -80,10 +78,10 @@ void Event::Reset() {
 bool Event::Wait(int milliseconds, std::stop_token stop) {
     std::stop_callback wake(stop, [this] {
         std::lock_guard lock(mutex_);
-        changed_.notify_all();
+        changed_->notify_all();
     });
     std::unique_lock lock(mutex_);
-    WaitUntil(changed_, lock, Deadline(milliseconds), [&] { return set_ || stop.stop_requested(); });
+    WaitUntil(*changed_, lock, Deadline(milliseconds), [&] { return set_ || stop.stop_requested(); });
     return set_;
 }
 
@@ -94,12 +92,12 @@ void TQsSemaphore::Enter() {
 
 void TQsSemaphore::Leave() {
     const std::lock_guard lock(mutex_);
-    if (count_ > 0 && --count_ == 0) changed_.notify_all();
+    if (count_ > 0 && --count_ == 0) changed_->notify_all();
 }
 
 void TQsSemaphore::WaitForFree() {
     std::unique_lock lock(mutex_);
-    if (owner_ != std::this_thread::get_id()) WaitUntil(changed_, lock, Deadline(-1), [this] { return count_ == 0; });
+    if (owner_ != std::this_thread::get_id()) WaitUntil(*changed_, lock, Deadline(-1), [this] { return count_ == 0; });
 }
 
 namespace {
@@ -152,18 +150,13 @@ WorkerThread::WorkerThread(std::function<void(std::stop_token)> run)
       })) {}
 
 WorkerThread::~WorkerThread() {
-    if (forkMark_.Inherited()) {
-        // The thread does not exist here, and even letting go of it would touch its memory. So the handle is never destroyed.
-        alignas(std::jthread) std::byte grave[sizeof(std::jthread)];
-        new (grave) std::jthread(std::move(thread_));
-        return;
-    }
-    thread_.request_stop();
-    if (IsCurrent()) thread_.detach();
+    if (thread_.IsInherited()) return;  // even letting go of it would touch the memory of a thread that does not exist here
+    thread_->request_stop();
+    if (IsCurrent()) thread_->detach();
 }
 
 void WorkerThread::RequestStop() {
-    if (!forkMark_.Inherited()) thread_.request_stop();
+    if (!thread_.IsInherited()) thread_->request_stop();
 }
 
 bool WorkerThread::IsFinished() const { return finished_->load(std::memory_order_acquire); }

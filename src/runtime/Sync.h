@@ -11,6 +11,7 @@
 #include <stop_token>
 #include <thread>
 #include <tuple>
+#include <utility>
 
 // What is left of a time-out, for loops around poll() and condition variables. Below 0 and 2147483647 mean without limit.
 class Deadline {
@@ -52,6 +53,38 @@ bool WaitUntil(Condition& changed, Lock& lock, const Deadline& deadline, Predica
     return true;
 }
 
+// Tells a child process that this object was inherited by fork.
+class ForkMark {
+public:
+    ForkMark();
+    bool Inherited() const;  // one comparison, no system call
+
+private:
+    unsigned generation_;
+};
+
+// Something that only the process that has made it destroys. A forked child leaves it as it is: the end of a std::jthread, and
+// also that of a condition variable, would wait there for threads that only the parent has.
+template <class T> class LeftToParent {
+public:
+    template <class... Args> explicit LeftToParent(Args&&... args) : value_(std::forward<Args>(args)...) {}
+    ~LeftToParent() {
+        if (!IsInherited()) value_.~T();
+    }
+    LeftToParent(const LeftToParent&) = delete;
+    LeftToParent& operator=(const LeftToParent&) = delete;
+
+    bool IsInherited() const { return forkMark_.Inherited(); }
+    T& operator*() { return value_; }
+    T* operator->() { return &value_; }
+
+private:
+    const ForkMark forkMark_;
+    union {
+        T value_;
+    };
+};
+
 // Stays set until Reset.
 class Event {
 public:
@@ -63,7 +96,7 @@ public:
 
 private:
     std::mutex mutex_;
-    std::condition_variable changed_;
+    LeftToParent<std::condition_variable> changed_;
     bool set_;
 };
 
@@ -76,7 +109,7 @@ public:
 
 private:
     std::mutex mutex_;
-    std::condition_variable changed_;
+    LeftToParent<std::condition_variable> changed_;
     int count_ = 0;
     std::thread::id owner_;
 };
@@ -91,16 +124,6 @@ public:
 
 private:
     std::atomic<int>& count_;
-};
-
-// Tells a child process that this object was inherited by fork.
-class ForkMark {
-public:
-    ForkMark();
-    bool Inherited() const;  // one comparison, no system call
-
-private:
-    unsigned generation_;
 };
 
 // The mutex of something that a whole process shares, one for each type `Owner`. A fork waits until it is free, so that no
@@ -147,9 +170,8 @@ public:
     bool IsCurrent() const;  // called on the thread itself
 
 private:
-    ForkMark forkMark_;
     std::shared_ptr<std::atomic<bool>> finished_;  // outlives this object when the thread destroys it
-    std::jthread thread_;
+    LeftToParent<std::jthread> thread_;
 };
 
 // For work that can be left undone: nullptr where no more threads may be made, as in some containers.

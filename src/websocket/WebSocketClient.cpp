@@ -65,10 +65,7 @@ auto Changeable(TQsWebSocketClientOptions& options) {
 }  // namespace
 
 TQsWebSocketClient::~TQsWebSocketClient() {
-    if (IsInherited()) {
-        std::ignore = condition_.release();  // whose end would wait for threads of the parent process
-        return;
-    }
+    if (IsInherited()) return;
     {
         const Lock lock(mutex_);
         isLeaving_ = true;

@@ -219,7 +219,7 @@ private:
     std::optional<TQsWebSocketFrameType> unfinished_;  // the message whose end has not been sent
 
     mutable std::mutex mutex_;  // everything below; never held while waiting for the network or for a thread
-    std::unique_ptr<std::condition_variable_any> condition_ = std::make_unique<std::condition_variable_any>();
+    LeftToParent<std::condition_variable_any> condition_;
     std::condition_variable_any& changed_ = *condition_;
     TQsWebSocketState state_ = TQsWebSocketState::sClosed;
     std::stop_source connecting_{std::nostopstate};  // of the attempt that may become the connection

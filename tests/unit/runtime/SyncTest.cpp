@@ -106,14 +106,17 @@ TEST(SyncTest, ThreadsTakeNoSignals) {
     }
 }
 
-// The thread of the parent does not exist in the child: ending there must neither wait for it nor touch its memory.
+// The thread of the parent does not exist in the child: ending there must neither wait for it nor touch its memory. The same goes
+// for what it waits for.
 TEST(SyncTest, ForkedChildLetsGoOfTheWorker) {
     Event started;
+    auto never = std::make_unique<Event>();
     auto worker = std::make_unique<WorkerThread>([&](std::stop_token stop) {
         started.Set();
-        Event().Wait(-1, stop);
+        never->Wait(-1, stop);
     });
     started.Wait();
+    std::this_thread::sleep_for(50ms);  // until it waits
     const ForkMark mark;
     const pid_t child = fork();
     ASSERT_NE(child, -1);
@@ -122,6 +125,7 @@ TEST(SyncTest, ForkedChildLetsGoOfTheWorker) {
         bool good = mark.Inherited() && !ForkMark().Inherited();
         worker->RequestStop();
         worker.reset();
+        never.reset();
         bool ran = true;
 #ifndef __SANITIZE_THREAD__  // which allows no new threads here
         ran = false;
