@@ -92,7 +92,8 @@ void SqlLexems::Add(int code, std::size_t start, std::size_t end) {
 // Notes what the bracket or CASE around a lexeme must tell about it to the markers there.
 void SqlLexems::NoteItem(int code, std::string_view text) {
     const bool isComma = code == syComma && clause_ == 0;
-    if (isComma || code == kwUnion || code == kwExcept || code == kwIntersect) lexems_[bracket_].HasSeveral = true;
+    const bool isColumn = code == lkNumber && lexems_[clause_].IsOneOf({kwGroup, kwOrder});
+    if (isComma || isColumn || code == kwUnion || code == kwExcept || code == kwIntersect) lexems_[bracket_].HasSeveral = true;
     const int before = lexems_.back().Code;
     const bool isItem = lexems_[clause_].Code == kwCase ? before == kwThen || before == kwElse : clause_ == 0;
     const bool isEmpty = code == MarkerCode || isComma || code == syClose || code == syCloseSquare || EqualsNoCase(text, "NULL");
