@@ -274,7 +274,7 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
     const bool hasFailed = protocol.TransactionStatus() == 'E';
     const TimedRun running(*this);  // what undoes the statement has time of its own
     const auto readers = KeepTablesFree(connection_, *parsed_);
-    result.Begin(parsed_);
+    result.Begin(*parsed_);
     Send(result, options);
     NoteSettings(connection_, *parsed_);
     if (isWork && statement.HasBegun() && connection_.AutoCommit) transaction.Commit();
