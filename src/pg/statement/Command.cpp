@@ -48,6 +48,16 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
     for (int& param : sql.Bound) param = found[static_cast<std::size_t>(param)];
 }
 
+// The text has the server's own markers: $1 is the first parameter that goes there.
+void BindInOrder(ParsedSql& sql, const TParamDescs& params) {
+    sql.Bound.clear();
+    sql.Params.clear();
+    for (const auto& param : params) {
+        if (!param->IsOutput() || param->Direction == TParamDirection::pdInputOutput) sql.Bound.push_back(std::ssize(sql.Params));
+        sql.Params.push_back(param->Name);
+    }
+}
+
 }  // namespace
 
 std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }
@@ -73,27 +83,12 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
 
 // The program may have made the parameters after the text.
 void TPgSQLCommand::FindParams() {
-    const auto hasName = [](const auto& param, const auto& name) { return param->Name == name; };
     if (IsRunning()) return;
-    if (SkipParamParsing && !parsed_->IsCall) return BindInOrder();
-    if (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, hasName)) return;
+    const bool inOrder = SkipParamParsing && !parsed_->IsCall;
+    const auto hasName = [](const auto& param, const auto& name) { return param->Name == name; };
+    if (!inOrder && (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, hasName))) return;
     auto sql = std::make_shared<ParsedSql>(*parsed_);
-    BindToParams(*sql, Params);
-    parsed_ = std::move(sql);
-}
-
-// The text has the server's own markers: $1 is the first parameter that goes there.
-void TPgSQLCommand::BindInOrder() {
-    std::vector<int> bound;
-    for (int i = 0; i < Params.Count(); ++i) {
-        const auto direction = Params[i].Direction;
-        if (!Params[i].IsOutput() || direction == TParamDirection::pdInputOutput) bound.push_back(i);
-    }
-    if (bound == parsed_->Bound) return;
-    auto sql = std::make_shared<ParsedSql>(*parsed_);
-    sql->Bound = std::move(bound);
-    sql->Params.clear();
-    for (const auto& param : Params) sql->Params.push_back(param->Name);
+    inOrder ? BindInOrder(*sql, Params) : BindToParams(*sql, Params);
     parsed_ = std::move(sql);
 }
 
@@ -202,7 +197,7 @@ void TPgSQLCommand::TellExecuted(FunctionRef<void()> run) {
 }
 
 void TPgSQLCommand::RunItems(const RunOptions& options, bool isBatch) {
-    if (!OutputParams(*this).AreWanted()) {
+    if (!WantsOutputs(*this)) {
         CommandResult result;
         return Run(result, options);
     }
@@ -212,11 +207,10 @@ void TPgSQLCommand::RunItems(const RunOptions& options, bool isBatch) {
 }
 
 void TPgSQLCommand::RunItems(RowReader& reader, RunOptions options, bool isBatch) {
-    OutputParams outputs(*this);
     options.AllAsText = reader.GetOptions().AllFieldsAsText;
-    reader.WantsCounts = isBatch && outputs.AreWanted();
+    reader.WantsCounts = isBatch && WantsOutputs(*this);
     Run(reader, options);
-    outputs.Set(reader, options, isBatch);
+    SetOutputs(*this, reader, options);
 }
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
@@ -289,34 +283,6 @@ void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffec
 
 // What the server is sent
 
-namespace {
-
-// A batch that fails costs an open transaction. One with more values than a statement takes is spared that.
-class BatchSavepoint {
-public:
-    BatchSavepoint(TPgSQLTransaction& transaction, bool isWanted) : transaction_(transaction), isSet_(isWanted) {
-        if (isSet_) transaction_.Savepoint(Name);
-    }
-    ~BatchSavepoint() {
-        try {
-            if (isSet_) transaction_.RollbackToSavepoint(Name);
-        } catch (const std::exception&) {
-            // The session is lost, and the transaction with it.
-        }
-    }
-    void Release() {
-        if (std::exchange(isSet_, false)) transaction_.ReleaseSavepoint(Name);
-    }
-
-private:
-    static constexpr std::string_view Name = "savepoint_bu";
-
-    TPgSQLTransaction& transaction_;
-    bool isSet_;
-};
-
-}  // namespace
-
 // The simple protocol takes what the extended one refuses: several statements. For a text without parameters and typed rows it
 // also saves asking what they are.
 bool TPgSQLCommand::UsesSimpleProtocol() const {
@@ -335,8 +301,13 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
         sent = GetSentParams(Params, std::exchange(options.Item, 0), options.Items, GetBlobTypes(kind), connection_);
     }
     const auto& params = sent ? *sent : Params;
-    const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items;
-    BatchSavepoint savepoint(transaction, isLong && protocol.TransactionStatus() == 'T');
+    // A batch that fails costs an open transaction. One with more values than a statement takes is spared that.
+    constexpr std::string_view savepoint = "savepoint_bu";
+    const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items && protocol.TransactionStatus() == 'T';
+    if (isLong) transaction.Savepoint(savepoint);
+    const OnFailure undo([&] {
+        if (isLong) transaction.RollbackToSavepoint(savepoint);
+    });
     StatementRun run(connection_, *parsed_, params, options, result);
     const bool isSimple = options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone;
     if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
@@ -349,7 +320,7 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
         run.Run();
     }
     transaction.StatementDone();
-    savepoint.Release();
+    if (isLong) transaction.ReleaseSavepoint(savepoint);
 }
 
 void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
@@ -426,18 +397,10 @@ TPgSQLCommand::Running::~Running() {
 }
 
 TPgSQLCommand::TimedRun::TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session)
-    : command_(command),
-      session_(session ? std::move(session) : command.connection_.GetSession()),
+    : running_(command),
       deadline_(AfterSeconds(command.CommandTimeout)),
-      limit_(deadline_) {}
-
-TPgSQLCommand::TimedRun::~TimedRun() {
-    limit_.reset();
-    if (std::uncaught_exceptions() <= before_ || !session_->Protocol.IsBroken() || deadline_.Left() != 0) return;
-    const Farewell farewell;
-    try {
-        command_.connection_.CancelQuery();
-    } catch (const std::exception&) {
-        // It cannot be reached.
-    }
-}
+      tell_([this, &connection = command.connection_, asked = session ? std::move(session) : command.connection_.GetSession()] {
+          if (!asked->Protocol.IsBroken() || deadline_.Left() != 0) return;
+          const Farewell farewell;
+          connection.CancelQuery();
+      }) {}

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -15,6 +16,7 @@
 #include "pg/protocol/CancelRequest.h"
 #include "pg/protocol/Request.h"
 #include "runtime/FunctionRef.h"
+#include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
@@ -128,7 +130,6 @@ public:
 private:
     bool IsRunning() const { return textUses_ > 0; }  // then its text and parameters are in use
 
-    void BindInOrder();
     void CheckText() const;
 
     // Execute calls RunItems, that calls Run, and so on: RunInTransaction, then Send. isBatch: output parameters get one value
@@ -199,15 +200,10 @@ class TPgSQLCommand::TimedRun {
 public:
     // session: whose answers are awaited, when it is not that of the connection.
     explicit TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session = nullptr);
-    ~TimedRun();
-    TimedRun(const TimedRun&) = delete;
-    TimedRun& operator=(const TimedRun&) = delete;
 
 private:
-    TPgSQLCommand& command_;
-    const Running running_{command_};
-    const std::shared_ptr<PgSession> session_;
+    const Running running_;
     const Deadline deadline_;
-    std::optional<TimeLimit> limit_;
-    const int before_ = std::uncaught_exceptions();
+    const OnFailure<std::function<void()>> tell_;  // has time of its own
+    const TimeLimit limit_{deadline_};
 };

@@ -205,7 +205,7 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
         if (inBlocks && hasTransaction) options.RowLimit = FetchRows;
         command_.Run(*reader, options);
     }
-    OutputParams(command_).Set(*reader, options, false);
+    SetOutputs(command_, *reader, options);
     returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
     if (!reader->IsSuspended) {
@@ -441,7 +441,7 @@ bool TPgSQLRecordSet::Fetch() {
             ClosePortal();
         }
         CountReturned(storage_->Items.size() - before);
-        OutputParams(command_).Add(*reader, before);
+        AddOutputs(command_, *reader, before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
         if (FetchLargeObjects) ReadLargeObjects(before);
     } catch (...) {
