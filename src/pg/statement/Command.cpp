@@ -72,13 +72,17 @@ void TPgSQLCommand::SetSQL(std::string_view text) {
 }
 
 void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
+    SetText(std::move(sql), std::move(userText));
+    if (!AutoCreateParams) return;
+    Params.Clear();
+    for (const auto& name : parsed_->Params) Params.Add(std::make_unique<TParamDesc>(name));
+}
+
+void TPgSQLCommand::SetText(std::shared_ptr<const ParsedSql> sql, std::string userText) {
     if (IsRunning()) throw InvalidOperationException("The command is running");
     parsed_ = std::move(sql);
     userSQL_ = std::move(userText);
     Unprepare();
-    if (!AutoCreateParams) return;
-    Params.Clear();
-    for (const auto& name : parsed_->Params) Params.Add(std::make_unique<TParamDesc>(name));
 }
 
 // The program may have made the parameters after the text.

@@ -130,6 +130,7 @@ public:
 private:
     bool IsRunning() const { return textUses_ > 0; }  // then its text and parameters are in use
 
+    void SetText(std::shared_ptr<const ParsedSql> sql, std::string userText);  // the parameters stay
     void CheckText() const;
 
     // Execute calls RunItems, that calls Run, and so on: RunInTransaction, then Send. isBatch: output parameters get one value
@@ -148,6 +149,7 @@ private:
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
+    void SetCall(ParsedSql sql, const std::string& userText);
     void SetCallOfParams(const PgRoutine& routine, std::string_view name);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
     const TParamDesc* NextRefCursorParam(bool mustBeOpen);
