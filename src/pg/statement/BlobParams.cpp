@@ -28,11 +28,8 @@ bool AsksServer(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& c
 }
 
 Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection) {
-    auto* blob = BlobOf(value);
-    if (!blob) return value;
-    auto* object = dynamic_cast<TPgSQLLargeObject*>(blob);
-    if (object && TakesOid(typeOid)) return object->Store(connection);
-    return GetContent(value, typeOid);
+    auto* object = dynamic_cast<TPgSQLLargeObject*>(BlobOf(value));
+    return object && TakesOid(typeOid) ? object->Store(connection) : GetContent(value, typeOid);
 }
 
 static std::span<const Variant> GetItems(const TParamDesc& param, int item, int items) {
@@ -59,15 +56,11 @@ TParamDescs GetSentParams(const TParamDescs& params, int item, int items, const 
                           TPgSQLConnection& connection) {
     TParamDescs sent;
     for (const auto& param : params) {
-        const auto place = static_cast<std::size_t>(sent.Count());
-        const auto type = place < types.size() ? types[place] : 0;
+        const auto type = types[static_cast<std::size_t>(sent.Count())];
         std::vector<Variant> values;
         for (const auto& value : GetItems(*param, item, items)) values.push_back(GetSentValue(value, type, connection));
         auto& copy = sent.Add(std::make_unique<TParamDesc>(param->Name));
         copy.DataType = param->DataType;
-        copy.SubDataType = param->SubDataType;
-        copy.Direction = param->Direction;
-        copy.Size = param->Size;
         copy.SetValueArray(std::move(values));
     }
     return sent;

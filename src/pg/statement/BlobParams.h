@@ -22,6 +22,6 @@ enum class BlobKind : std::uint8_t { None, KnowsType, NeedsType };
 BlobKind FindBlobs(const TParamDescs& params, int item, int items);
 
 // The parameters with these values alone, and what the server is sent for the blobs among them. `types` are those of the
-// parameters; where there is none, a large object travels as its OID.
+// parameters; where it is 0, a large object travels as its OID.
 TParamDescs GetSentParams(const TParamDescs& params, int item, int items, const std::vector<std::uint32_t>& types,
                           TPgSQLConnection& connection);

@@ -258,13 +258,12 @@ void NoteSettings(TPgSQLConnection& connection, const ParsedSql& sql) {
 void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& options) {
     FindParams();
     CheckText();
-    if (options.Items <= 0) return Finished(result, 0);
+    Finished(result, 0);
+    if (options.Items <= 0) return;
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
     const auto lock = protocol.Lock();
-    Finished(result, 0);
     protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
-    const OnFailure undo([&] { Finished(result, 0); });
     // A COMMIT inside of a procedure would leave the search path of a lent session behind.
     const bool isWork =
         parsed_->Type == qtCallProc && !protocol.RunsAlone && protocol.GetLent() && protocol.GetLent()->HasSearchPath();

@@ -105,14 +105,12 @@ public:
 
     // The next run reads the rows of a cursor that a function has left open, by the name it returned.
     void SetCursor(std::string_view name);
-    // The output parameter for the first cursor that a call returns, whose rows a record set of the call reads; or nullptr.
-    const TParamDesc* FindRefCursorParam();
-    // Then, after the call, that for the next one which it has opened:
+    // A record set of a call reads the rows of the first cursor. The output parameter of the next one that is open, or nullptr:
     //
     //     while (const auto* cursor = rows.GetCommand().NextRefCursorParam()) {
     //         others.GetCommand().SetCursor(cursor->GetItemValue().ToText());
     //         others.Open(); ... }
-    const TParamDesc* NextRefCursorParam();
+    const TParamDesc* NextRefCursorParam(bool isFirst = false);  // isFirst: that of the first one, before the call
 
     // For record sets, which run the statement in other ways than Execute, too: as a cursor, in blocks, on another session
 
@@ -152,7 +150,6 @@ private:
     void SetCall(ParsedSql sql, const std::string& userText);
     void SetCallOfParams(const PgRoutine& routine, std::string_view name);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
-    const TParamDesc* NextRefCursorParam(bool mustBeOpen);
 
     TPgSQLConnection& connection_;
     std::shared_ptr<const ParsedSql> parsed_ = std::make_shared<ParsedSql>();
@@ -172,7 +169,6 @@ public:
     explicit Breakable(TPgSQLCommand& command) : command_(command) { Add(1); }
     ~Breakable() { Add(-1); }
     Breakable(const Breakable&) = delete;
-    Breakable& operator=(const Breakable&) = delete;
 
 private:
     void Add(int runs) {
@@ -186,8 +182,6 @@ class TPgSQLCommand::Running {
 public:
     explicit Running(TPgSQLCommand& command);
     ~Running();
-    Running(const Running&) = delete;
-    Running& operator=(const Running&) = delete;
 
 private:
     TPgSQLCommand& command_;

@@ -10,19 +10,13 @@ void TPgSQLCommand::SetCursor(std::string_view name) {
     SetSQL(std::make_shared<ParsedSql>(std::move(sql)), std::string(name));
 }
 
-const TParamDesc* TPgSQLCommand::FindRefCursorParam() {
-    nextCursor_ = 0;
-    return NextRefCursorParam(false);
-}
-
-const TParamDesc* TPgSQLCommand::NextRefCursorParam() { return NextRefCursorParam(true); }
-
-const TParamDesc* TPgSQLCommand::NextRefCursorParam(bool mustBeOpen) {
+const TParamDesc* TPgSQLCommand::NextRefCursorParam(bool isFirst) {
+    if (isFirst) nextCursor_ = 0;
     while (nextCursor_ < Params.Count()) {
         const auto& param = Params[nextCursor_++];
         if (!param.IsOutput() || param.DataType != dtCursor) continue;
         const auto& name = param.GetItemValue();
-        if (!mustBeOpen || !(name.IsNull() || name.ToText().empty())) return &param;
+        if (isFirst || !(name.IsNull() || name.ToText().empty())) return &param;
     }
     return nullptr;
 }

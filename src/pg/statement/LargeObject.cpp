@@ -235,13 +235,21 @@ void TPgSQLLargeObject::UseServer(bool startsAnew) {
     loaded_ = false;
 }
 
-// Keeps in mind what Cancel comes back to.
-void TPgSQLLargeObject::StartChange() {
+// False when it is up to the server.
+bool TPgSQLLargeObject::ReadsMemory() {
+    if (Cached) Load();
+    return Cached;
+}
+
+// The same for a change. Keeps in mind what Cancel comes back to.
+bool TPgSQLLargeObject::ChangesMemory(bool dropsContent) {
+    if (!Cached) return false;
+    if (!dropsContent || KeepsRollback()) Load();
     if (!HasRollback()) {
         hadChanges_ = hasChanges_;
         wasStored_ = false;
     }
-    loaded_ = hasChanges_ = true;
+    return loaded_ = hasChanges_ = true;
 }
 
 void TPgSQLLargeObject::Cancel() {
@@ -253,10 +261,7 @@ void TPgSQLLargeObject::Cancel() {
 }
 
 std::size_t TPgSQLLargeObject::GetSize() {
-    if (Cached) {
-        Load();
-        return TBlob::GetSize();
-    }
+    if (ReadsMemory()) return TBlob::GetSize();
     UseServer();
     std::size_t size = 0;
     if (oid_ == 0) return size;
@@ -267,10 +272,7 @@ std::size_t TPgSQLLargeObject::GetSize() {
 }
 
 std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> to) {
-    if (Cached) {
-        Load();
-        return TBlob::Read(position, to);
-    }
+    if (ReadsMemory()) return TBlob::Read(position, to);
     UseServer();
     std::size_t count = 0;
     if (oid_ == 0) return count;
@@ -283,11 +285,7 @@ std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> t
 }
 
 void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> from) {
-    if (Cached) {
-        Load();
-        StartChange();
-        return TBlob::Write(position, from);
-    }
+    if (ChangesMemory()) return TBlob::Write(position, from);
     UseServer(position == 0);
     if (oid_ == 0) CreateObject();
     WithObject([&](auto& api, std::int32_t descriptor) { WriteAt(api, descriptor, position, from); });
@@ -296,21 +294,13 @@ void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> f
 }
 
 void TPgSQLLargeObject::Truncate(std::size_t size) {
-    if (Cached) {
-        if (size != 0 || KeepsRollback()) Load();
-        StartChange();
-        return TBlob::Truncate(size);
-    }
+    if (ChangesMemory(size == 0)) return TBlob::Truncate(size);
     UseServer(size == 0);
     if (size < GetSize()) SetSize(size);
 }
 
 void TPgSQLLargeObject::SetSize(std::size_t size) {
-    if (Cached) {
-        Load();
-        StartChange();
-        return TBlob::SetSize(size);
-    }
+    if (ChangesMemory()) return TBlob::SetSize(size);
     UseServer(size == 0);
     if (oid_ == 0 && size == 0) return;
     if (oid_ == 0) CreateObject();

@@ -58,7 +58,8 @@ private:
     void WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position, std::span<const std::byte> from);
     void UseServer(bool startsAnew = false);
     void Load();
-    void StartChange();
+    bool ReadsMemory();
+    bool ChangesMemory(bool dropsContent = false);
     void WriteContent(TPgSQLConnection& connection);
 
     bool IsUndone() const;

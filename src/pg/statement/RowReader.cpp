@@ -385,8 +385,6 @@ void RowReader::OnCopyOut() {
     HasFields = true;
     Describe({{.Name = "STDOUT", .TypeOID = oidBytea, .TypeSize = -1, .TypeModifier = -1, .FormatCode = BinaryFormat}});
     copied_.emplace();
-    copied_->AppendBE<std::int16_t>(1);
-    copied_->AppendBE<std::int32_t>(0);
 }
 
 void RowReader::OnCopyData(std::span<const std::byte> piece) {
@@ -401,8 +399,7 @@ void RowReader::OnComplete(const CommandTag& tag) {
     hasRun_ = true;
     if (isLate_) changesBehind_ |= connection_.GetSession()->Protocol.CountChanges() != changes_ || tag.CommandName == "ROLLBACK";
     if (!copied_) return;
-    const auto row = copied_->Data();
-    StoreBE<std::int32_t>(row.data() + 2, static_cast<std::int32_t>(row.size() - 6));
-    AddRow(row);
+    const auto content = storage_->Memory.Copy(AsText(copied_->Data()));
+    readers_[0].Decode(content, *storage_->AppendItem()->Cells(), {settings_, storage_->Memory});
     copied_.reset();
 }

@@ -118,7 +118,7 @@ private:
     bool isLate_ = false;               // such a statement was before this result, and may have set its style
     bool changesBehind_ = false;        // a later one may have, too
     std::uint64_t changes_ = 0;         // of the session, when the result was described
-    std::optional<ByteBuffer> copied_;  // the row that a COPY fills, as the server would send it
+    std::optional<ByteBuffer> copied_;  // what a COPY has sent
     std::size_t told_ = 0;              // records that OnRowsReady was called with
     std::size_t untoldSize_ = 0;        // of the rows since
 };

@@ -314,7 +314,7 @@ void TPgSQLRecordSet::InternalOpen() {
     command_.FindParams();
     // Before it has changed anything.
     if (command_.GetConnection().TellErrors([this] { return NeverReturnsRows(); })) RaiseNoRows();
-    if (const auto* cursor = command_.FindRefCursorParam()) {
+    if (const auto* cursor = command_.NextRefCursorParam(true)) {
         returnsRows_ = false;
         command_.Execute();
         if (const auto name = cursor->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
