@@ -32,16 +32,16 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
     for (const auto& param : params) sql.Params.push_back(param->Name);
     std::vector<int> found(names.size(), -1);
     for (auto& marker : sql.Markers) {
-        auto& index = found[static_cast<std::size_t>(marker.Param)];
+        const auto place = static_cast<std::size_t>(marker.Param);
+        auto& index = found[place];
         const auto isFree = [&](int param) {
-            return EqualsNoCase(params[param].Name, names[static_cast<std::size_t>(marker.Param)]) &&
-                   std::ranges::find(found, param) == found.end();
+            return EqualsNoCase(params[param].Name, names[place]) && std::ranges::find(found, param) == found.end();
         };
         if (index < 0 && !marker.HasName && marker.Param < params.Count()) index = marker.Param;
         for (int param = 0; param < params.Count() && index < 0; ++param) index = isFree(param) ? param : -1;
         if (index < 0) {
             index = static_cast<int>(sql.Params.size());
-            sql.Params.push_back(names[static_cast<std::size_t>(marker.Param)]);
+            sql.Params.push_back(names[place]);
         }
         marker.Param = index;
     }
@@ -144,18 +144,19 @@ void TPgSQLCommand::Execute() {
 
 void TPgSQLCommand::Execute(RowReader& reader, int items) {
     TellExecuted([&] {
+        reader.WantsCounts = items != 1 && WantsOutputs(*this);
         if (items != 1 && CanBatch()) {
             CheckBatch(items);
-            return RunItems(reader, {.Items = items}, true);
+            return RunItems(reader, {.Items = items});
         }
         const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
-        if (items == 1) return RunItems(reader, {}, false);
+        if (items == 1) return RunItems(reader, {});
         FindParams();
         const Running running(*this);
         std::int64_t rowsAffected = 0;
         for (int item = 0; item < items; ++item) {
             if (connection_.GetSession()->Protocol.IsCancelled()) throw EPgError(CancelledError());
-            RunItems(reader, {.Item = item}, true);
+            RunItems(reader, {.Item = item});
             rowsAffected += rowsAffected_;
         }
         rowsAffected_ = rowsAffected;
@@ -207,12 +208,12 @@ void TPgSQLCommand::RunItems(const RunOptions& options, bool isBatch) {
     }
     auto rows = std::make_shared<RecordStorage>();
     RowReader reader(connection_, {}, rows);
-    RunItems(reader, options, isBatch);
+    reader.WantsCounts = isBatch;
+    RunItems(reader, options);
 }
 
-void TPgSQLCommand::RunItems(RowReader& reader, RunOptions options, bool isBatch) {
+void TPgSQLCommand::RunItems(RowReader& reader, RunOptions options) {
     options.AllAsText = reader.GetOptions().AllFieldsAsText;
-    reader.WantsCounts = isBatch && WantsOutputs(*this);
     Run(reader, options);
     SetOutputs(*this, reader, options);
 }
@@ -368,13 +369,12 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int ite
     for (const auto& marker : parsed_->Markers) {
         if (marker.Number > 0) continue;
         if (marker.Param >= params.Count()) throw Exception("Invalid parameters specified");
-        text.append(sql, copied, marker.Start - copied);
         const auto& param = params[marker.Param];
-        const std::uint32_t type = FamilyOf(param.DataType) == PgFamily::Bytes ? oidBytea
-                                   : param.DataType == dtBoolean               ? oidBool
-                                                                               : PgTypeOid{};
         const auto& value = param.GetItemValue(item);
+        const bool isBytes = FamilyOf(param.DataType) == PgFamily::Bytes;
+        const auto type = isBytes ? oidBytea : param.DataType == dtBoolean ? oidBool : PgTypeOid{};
         if (SpellsMoney(value, type) && !connection_.IsMoneyFormKnown()) connection_.ReadMoneyForm();
+        text.append(sql, copied, marker.Start - copied);
         text += ValueToLiteral(value, true, type, connection_.GetCodecSettings());
         copied = marker.End;
     }

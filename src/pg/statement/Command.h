@@ -131,10 +131,9 @@ private:
     void SetText(std::shared_ptr<const ParsedSql> sql, std::string userText);  // the parameters stay
     void CheckText() const;
 
-    // Execute calls RunItems, that calls Run, and so on: RunInTransaction, then Send. isBatch: output parameters get one value
-    // for each item, not for each row.
+    // Execute calls RunItems, that calls Run, and so on: RunInTransaction, then Send.
     void RunItems(const RunOptions& options, bool isBatch);  // for nobody who reads the rows
-    void RunItems(RowReader& reader, RunOptions options, bool isBatch);
+    void RunItems(RowReader& reader, RunOptions options);
     void RunInTransaction(CommandResult& result, const RunOptions& options);
     void Send(CommandResult& result, RunOptions options);
     void SendText(const std::string& sql, CommandResult& result);
