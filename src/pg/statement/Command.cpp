@@ -12,6 +12,7 @@
 #include "pg/session/KnownStatements.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/BlobParams.h"
+#include "pg/statement/LargeObject.h"
 #include "pg/statement/OutputParams.h"
 #include "pg/statement/RowReader.h"
 #include "pg/statement/StatementRun.h"
@@ -295,16 +296,12 @@ bool TPgSQLCommand::UsesSimpleProtocol() const {
     return parsed_->HasSeveralStatements || parsed_->HasDollarQuotes || type == qtUnknown || type == qtExecuteBlock;
 }
 
-// Large objects go first, and values that stand for them take their places.
 void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
-    std::optional<TParamDescs> sent;
-    if (const auto kind = FindBlobs(Params, options.Item, options.Items); kind != BlobKind::None) {
-        for (const int param : parsed_->Bound) Params[param].GetItemValue(options.Item + options.Items - 1);  // raises if missing
-        sent = GetSentParams(Params, std::exchange(options.Item, 0), options.Items, GetBlobTypes(kind), connection_);
-    }
-    const auto& params = sent ? *sent : Params;
+    const auto withoutBlobs = SendBlobs(options.Item, options.Items);
+    if (withoutBlobs) options.Item = 0;
+    const auto& params = withoutBlobs ? *withoutBlobs : Params;
     // A batch that fails costs an open transaction. One with more values than a statement takes is spared that.
     constexpr std::string_view savepoint = "savepoint_bu";
     const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items && protocol.TransactionStatus() == 'T';
@@ -347,18 +344,45 @@ std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
     return types;
 }
 
-// For each parameter the type of its first marker.
-std::vector<std::uint32_t> TPgSQLCommand::GetBlobTypes(BlobKind kind) const {
-    std::vector<std::uint32_t> types;
+// Large objects go first. When there are blobs among these items, returns parameters with what is sent in their place.
+std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
+    const auto getItems =
+        [=](const auto& param) {  // a statement that runs once for each row must not look at all of them each time
+            const std::span all(param->GetValues());
+            const auto first = std::min<std::size_t>(all.size(), item);
+            return all.subspan(first, std::min<std::size_t>(all.size() - first, items));
+        };
+    bool hasBlobs = false, needsTypes = false;  // those of the server: for the OID or the content, text or bytes
+    for (const auto& param : Params) {
+        for (const auto& value : getItems(param)) {
+            const auto* blob = BlobOf(value);
+            if (!blob) continue;
+            hasBlobs = true;
+            const bool isClear = blob->IsUnicode() || blob->IsNull() || param->DataType != dtUnknown;
+            needsTypes |= !isClear || dynamic_cast<const TPgSQLLargeObject*>(blob);
+        }
+    }
+    if (!hasBlobs) return std::nullopt;
+
+    for (const int param : parsed_->Bound) Params[param].GetItemValue(item + items - 1);  // raises if missing
+    std::vector<std::uint32_t> types;  // for each parameter that of its first marker
     for (const auto& param : Params) {
         types.push_back(param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType));
     }
-    if (kind != BlobKind::NeedsType || UsesSimpleProtocol()) return types;
-    const auto described = Describe().ParamTypes;
+    const auto described = needsTypes && !UsesSimpleProtocol() ? Describe().ParamTypes : std::vector<std::uint32_t>();
     for (std::size_t i = described.size(); i-- > 0;) {
         types.at(static_cast<std::size_t>(parsed_->Bound[i])) = connection_.GetTypes().GetWireType(described[i]);
     }
-    return types;
+    TParamDescs sent;
+    for (auto type = types.begin(); const auto& param : Params) {
+        std::vector<Variant> values;
+        for (const auto& value : getItems(param)) values.push_back(GetSentValue(value, *type, connection_));
+        auto& copy = sent.Add(std::make_unique<TParamDesc>(param->Name));
+        copy.DataType = param->DataType;
+        copy.SetValueArray(std::move(values));
+        ++type;
+    }
+    return sent;
 }
 
 // For markers in dollar blocks, where the server sees no parameters.

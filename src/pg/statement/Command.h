@@ -24,7 +24,6 @@
 class CommandResult;
 class RowReader;
 class TPgSQLConnection;
-enum class BlobKind : std::uint8_t;
 struct PgArgument;
 struct PgRoutine;
 struct PgRoutineCall;
@@ -140,7 +139,7 @@ private:
 
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items);
-    std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
+    std::optional<TParamDescs> SendBlobs(int item, int items);
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
     void Finished(const CommandResult& result, std::int64_t rowsAffected);

@@ -238,7 +238,7 @@ void TPgSQLLargeObject::UseServer(bool startsAnew) {
 
 // False when it is up to the server.
 bool TPgSQLLargeObject::ReadsMemory() {
-    if (Cached) Load();
+    Cached ? Load() : UseServer();
     return Cached;
 }
 
@@ -263,7 +263,6 @@ void TPgSQLLargeObject::Cancel() {
 
 std::size_t TPgSQLLargeObject::GetSize() {
     if (ReadsMemory()) return TBlob::GetSize();
-    UseServer();
     std::size_t size = 0;
     if (oid_ == 0) return size;
     WithObject([&] { size = position_ = static_cast<std::size_t>(Server().LOSeek(descriptor_, 0, FromEnd)); });
@@ -272,7 +271,6 @@ std::size_t TPgSQLLargeObject::GetSize() {
 
 std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> to) {
     if (ReadsMemory()) return TBlob::Read(position, to);
-    UseServer();
     std::size_t count = 0;
     if (oid_ == 0) return count;
     WithObject([&] {
