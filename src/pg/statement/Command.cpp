@@ -283,7 +283,7 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
 
 void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
     rowsAffected_ = rowsAffected;
-    lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
+    connection_.LastInsertOID = result.LastInsertOID;
 }
 
 // What the server is sent

@@ -32,14 +32,9 @@ struct RunOptions;
 
 // See TVkCommandSettings.
 struct TPgSQLCommandSettings {
-    // Output parameters get what the statement returns (OutputParams.h). Who reads the rows anyway may turn it off.
-    bool SetsOutputs = true;
-
-    // Tells the server the types of the parameters, by their DataType, instead of leaving them to the text.
-    bool DescribeParamTypes = false;
-
-    // What CreateProcCall makes of the parameters, such as an OID: a large object or an integer.
-    PgFieldOptions ParamOptions;
+    bool SetsOutputs = true;          // in output parameters (OutputParams.h). Who reads the rows anyway may turn it off
+    bool DescribeParamTypes = false;  // the server is told the types of the parameters, by their DataType
+    PgFieldOptions ParamOptions;      // what CreateProcCall makes of an OID: a large object or an integer
 };
 
 // An SQL statement of a PostgreSQL connection, which must outlive it. Its parameters are in Params (access/Command.h).
@@ -86,15 +81,13 @@ public:
     void ExecuteBatch(int iterations, int offset = 0) override;
     int GetBatchIterationsLimit(int iterations) const override;  // if possible, equal parts of a longer batch
     void BreakExec() override;                                   // from any thread; does nothing unless this command runs
-    std::int64_t GetLastOID() const { return lastOid_; }
 
     // Calls of functions and procedures (CommandProc.cpp)
 
     // Makes this command a call of the routine, and returns its text. "name:2" is the second routine of that name.
     std::string CreateProcCall(std::string_view name, bool describe = true) override;
     // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
-    // index of its argument, -1 for one that has none.
-    // The catalog is not asked again about a routine that was called a moment ago.
+    // index of its argument, or -1. The catalog is not asked again about a routine that was called a moment ago.
     std::vector<int> CreateProcCall(std::string_view name, std::span<const PgArgument> arguments);
     // Whether the last call has failed because its routine was no longer the one that was known. Nothing has run then, and the
     // call is to be created once more.
@@ -130,7 +123,7 @@ private:
     void SetText(std::shared_ptr<const ParsedSql> sql, std::string userText);  // the parameters stay
     void CheckText() const;
 
-    // Execute calls RunItems, that calls Run, and so on: RunInTransaction, then Send.
+    // Each calls the next one; Run is between the second and the third.
     void RunItems(const RunOptions& options, bool isBatch);  // for nobody who reads the rows
     void RunItems(RowReader& reader, RunOptions options);
     void RunInTransaction(CommandResult& result, const RunOptions& options);
@@ -152,7 +145,6 @@ private:
     TPgSQLConnection& connection_;
     std::shared_ptr<const ParsedSql> parsed_ = std::make_shared<ParsedSql>();
     TPgSQLItemDescs columns_;
-    std::int64_t lastOid_ = 0;
     std::mutex breakMutex_;
     int runs_ = 0;                   // one may run inside the other
     std::atomic<int> textUses_ = 0;  // by runs of its own

@@ -301,7 +301,6 @@ auto StyleOf(const CodecSettings& settings) {
 
 }  // namespace
 
-// The server tells of a change behind the rows that it has written so.
 bool RowReader::HasOtherStyle() const {
     const bool hasChanged = connection_.GetSession()->Protocol.CountChanges() != changes_;
     return hasChanged && !SetsStyle(script_) && StyleOf(settings_) != StyleOf(connection_.GetCodecSettings());

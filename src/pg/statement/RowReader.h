@@ -15,10 +15,9 @@
 
 class TPgSQLConnection;
 
-// How the values of a column become cells.
 struct ColumnReader {
     Decoder Decode = nullptr;
-    std::uint32_t StyledType = 0;  // its type, when the texts have dates or intervals in the styles of the session inside
+    std::uint32_t StyledType = 0;  // that of the column, when its texts have dates or intervals inside
 };
 
 // What a description of columns comes to. The next reader with the same options takes it over for the same columns.
@@ -48,8 +47,7 @@ public:
 
     const PgFieldOptions& GetOptions() const { return options_; }
     const RecordStorage& GetRecords() const { return *storage_; }
-    // The value of a column with its own type, however the options show it. isExact: numbers of the types numeric and money come
-    // as a TPgNumeric, with all their digits.
+    // With the column's own type, however the options show it. isExact: numeric and money come as a TPgNumeric.
     Variant ReadValue(const Item& record, const TFieldDesc& field, bool isExact) const;
 
     // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
@@ -82,7 +80,6 @@ protected:
     std::shared_ptr<RecordStorage>& storage_;
 
 private:
-    // The plain way: a description gives each column a decoder, and these read the rows.
     void SetSettings(const CodecSettings& settings);
     TPgSQLFieldDesc& FieldOf(std::size_t column) const;  // before FieldsDescribed
     bool SetType(TPgSQLFieldDesc& field);                // false when nobody here reads its values in their present format
@@ -97,8 +94,7 @@ private:
     void ReadWaitingRows();
     void HaveTextsOf(std::size_t column);
 
-    // Dates in texts are written in the DateStyle and TimeZone of the session. When these change while rows are on their way, the
-    // server tells so behind the rows.
+    // Dates in texts have the DateStyle and TimeZone of the session. The server tells behind the rows when these have changed.
     bool HasOtherStyle() const;
     void ReadAgain();
     bool IsStyleUnknown() const;
