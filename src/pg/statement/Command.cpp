@@ -1,15 +1,12 @@
 #include "pg/statement/Command.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
 #include "pg/protocol/LentSession.h"
 #include "pg/protocol/PlainStatement.h"
-#include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
-#include "pg/session/KnownStatements.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/BlobParams.h"
 #include "pg/statement/LargeObject.h"
@@ -17,17 +14,14 @@
 #include "pg/statement/RowReader.h"
 #include "pg/statement/StatementRun.h"
 #include "pg/values/TypeCodes.h"
-#include "runtime/OnFailure.h"
 #include "runtime/Text.h"
-#include "runtime/TimeLimit.h"
-#include "sql/PgDialect.h"
 
 using enum TParsedSQLType;
 
 namespace {
 
-// Makes the markers of a text take the parameters that are there: by their names, and a "?" by its place. Those that find none
-// have an index behind the last one.
+// Markers take the parameters that are there: by their names, and a "?" by its place. Those that find none have an index behind
+// the last one.
 void BindToParams(ParsedSql& sql, const TParamDescs& params) {
     const auto names = std::exchange(sql.Params, {});
     for (const auto& param : params) sql.Params.push_back(param->Name);

@@ -134,8 +134,7 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
 void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
     const auto isBuiltIn = [](const auto& column) { return FindBuiltInType(column.TypeOID) != nullptr; };
     if (!Layout || !std::ranges::all_of(columns, isBuiltIn)) return;
-    *Layout = {columns, connection_.GetTypes().Options, {}, readers_, keepsRows_};
-    Layout->Fields.Share(storage_->Fields);
+    *Layout = {columns, connection_.GetTypes().Options, storage_->Fields, readers_, keepsRows_};
 }
 
 // Rows
