@@ -1,26 +1,17 @@
 #include "pg/statement/BlobParams.h"
 
-#include <algorithm>
-#include <span>
-
 #include "pg/format/Encoders.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/LargeObject.h"
 #include "pg/values/Spelling.h"
 #include "pg/values/TypeCodes.h"
 
-namespace {
-
 TBlob* BlobOf(const Variant& value) {
     const auto* object = value.Get<Ref<TSharedObject>>();
     return object ? dynamic_cast<TBlob*>(object->Get()) : nullptr;
 }
 
-bool TakesOid(std::uint32_t typeOid) { return typeOid == 0 || typeOid == oidOid || IsNumberType(typeOid); }
-
-}  // namespace
-
-bool IsBlob(const Variant& value) { return BlobOf(value) != nullptr; }
+static bool TakesOid(std::uint32_t typeOid) { return typeOid == 0 || typeOid == oidOid || IsNumberType(typeOid); }
 
 bool AsksServer(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection) {
     const auto* object = dynamic_cast<TPgSQLLargeObject*>(BlobOf(value));
@@ -28,47 +19,6 @@ bool AsksServer(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& c
 }
 
 Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection) {
-    auto* blob = BlobOf(value);
-    if (!blob) return value;
-    auto* object = dynamic_cast<TPgSQLLargeObject*>(blob);
-    if (object && TakesOid(typeOid)) return object->Store(connection);
-    return GetContent(value, typeOid);
-}
-
-static std::span<const Variant> GetItems(const TParamDesc& param, int item, int items) {
-    const std::span all(param.GetValues());
-    const auto first = std::min<std::size_t>(all.size(), item);
-    return all.subspan(first, std::min<std::size_t>(all.size() - first, items));
-}
-
-BlobKind FindBlobs(const TParamDescs& params, int item, int items) {
-    auto kind = BlobKind::None;
-    for (const auto& param : params) {
-        for (const auto& value : GetItems(*param, item, items)) {
-            const auto* blob = BlobOf(value);
-            if (!blob) continue;
-            const bool knowsType = blob->IsUnicode() || blob->IsNull() || param->DataType != dtUnknown;
-            if (!knowsType || dynamic_cast<const TPgSQLLargeObject*>(blob)) return BlobKind::NeedsType;
-            kind = BlobKind::KnowsType;
-        }
-    }
-    return kind;
-}
-
-TParamDescs GetSentParams(const TParamDescs& params, int item, int items, const std::vector<std::uint32_t>& types,
-                          TPgSQLConnection& connection) {
-    TParamDescs sent;
-    for (const auto& param : params) {
-        const auto place = static_cast<std::size_t>(sent.Count());
-        const auto type = place < types.size() ? types[place] : 0;
-        std::vector<Variant> values;
-        for (const auto& value : GetItems(*param, item, items)) values.push_back(GetSentValue(value, type, connection));
-        auto& copy = sent.Add(std::make_unique<TParamDesc>(param->Name));
-        copy.DataType = param->DataType;
-        copy.SubDataType = param->SubDataType;
-        copy.Direction = param->Direction;
-        copy.Size = param->Size;
-        copy.SetValueArray(std::move(values));
-    }
-    return sent;
+    auto* object = dynamic_cast<TPgSQLLargeObject*>(BlobOf(value));
+    return object && TakesOid(typeOid) ? object->Store(connection) : GetContent(value, typeOid);
 }

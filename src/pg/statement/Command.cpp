@@ -1,51 +1,56 @@
 #include "pg/statement/Command.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
 #include "pg/protocol/LentSession.h"
 #include "pg/protocol/PlainStatement.h"
-#include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
-#include "pg/session/KnownStatements.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/BlobParams.h"
+#include "pg/statement/LargeObject.h"
 #include "pg/statement/OutputParams.h"
 #include "pg/statement/RowReader.h"
 #include "pg/statement/StatementRun.h"
 #include "pg/values/TypeCodes.h"
-#include "runtime/OnFailure.h"
 #include "runtime/Text.h"
-#include "runtime/TimeLimit.h"
-#include "sql/PgDialect.h"
 
 using enum TParsedSQLType;
 
 namespace {
 
-// Makes the markers of a text take the parameters that are there: by their names, and a "?" by its place. Those that find none
-// have an index behind the last one.
+// Markers take the parameters that are there: by their names, and a "?" by its place. Those that find none have an index behind
+// the last one.
 void BindToParams(ParsedSql& sql, const TParamDescs& params) {
     const auto names = std::exchange(sql.Params, {});
     for (const auto& param : params) sql.Params.push_back(param->Name);
     std::vector<int> found(names.size(), -1);
     for (auto& marker : sql.Markers) {
-        auto& index = found[static_cast<std::size_t>(marker.Param)];
+        const auto place = static_cast<std::size_t>(marker.Param);
+        auto& index = found[place];
         const auto isFree = [&](int param) {
-            return EqualsNoCase(params[param].Name, names[static_cast<std::size_t>(marker.Param)]) &&
-                   std::ranges::find(found, param) == found.end();
+            return EqualsNoCase(params[param].Name, names[place]) && std::ranges::find(found, param) == found.end();
         };
         if (index < 0 && !marker.HasName && marker.Param < params.Count()) index = marker.Param;
         for (int param = 0; param < params.Count() && index < 0; ++param) index = isFree(param) ? param : -1;
         if (index < 0) {
             index = static_cast<int>(sql.Params.size());
-            sql.Params.push_back(names[static_cast<std::size_t>(marker.Param)]);
+            sql.Params.push_back(names[place]);
         }
         marker.Param = index;
     }
     for (int& param : sql.Bound) param = found[static_cast<std::size_t>(param)];
+}
+
+// The text has the server's own markers: $1 is the first parameter that goes there.
+void BindInOrder(ParsedSql& sql, const TParamDescs& params) {
+    sql.Bound.clear();
+    sql.Params.clear();
+    for (const auto& param : params) {
+        if (!param->IsOutput() || param->Direction == TParamDirection::pdInputOutput) sql.Bound.push_back(std::ssize(sql.Params));
+        sql.Params.push_back(param->Name);
+    }
 }
 
 }  // namespace
@@ -62,38 +67,27 @@ void TPgSQLCommand::SetSQL(std::string_view text) {
 }
 
 void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
-    if (IsRunning()) throw InvalidOperationException("The command is running");
-    parsed_ = std::move(sql);
-    userSQL_ = std::move(userText);
-    Unprepare();
+    SetText(std::move(sql), std::move(userText));
     if (!AutoCreateParams) return;
     Params.Clear();
     for (const auto& name : parsed_->Params) Params.Add(std::make_unique<TParamDesc>(name));
 }
 
-// The program may have made the parameters after the text.
-void TPgSQLCommand::FindParams() {
-    const auto hasName = [](const auto& param, const auto& name) { return param->Name == name; };
-    if (IsRunning()) return;
-    if (SkipParamParsing && !parsed_->IsCall) return BindInOrder();
-    if (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, hasName)) return;
-    auto sql = std::make_shared<ParsedSql>(*parsed_);
-    BindToParams(*sql, Params);
+void TPgSQLCommand::SetText(std::shared_ptr<const ParsedSql> sql, std::string userText) {
+    if (IsRunning()) throw InvalidOperationException("The command is running");
     parsed_ = std::move(sql);
+    userSQL_ = std::move(userText);
+    Unprepare();
 }
 
-// The text has the server's own markers: $1 is the first parameter that goes there.
-void TPgSQLCommand::BindInOrder() {
-    std::vector<int> bound;
-    for (int i = 0; i < Params.Count(); ++i) {
-        const auto direction = Params[i].Direction;
-        if (!Params[i].IsOutput() || direction == TParamDirection::pdInputOutput) bound.push_back(i);
-    }
-    if (bound == parsed_->Bound) return;
+// The program may have made the parameters after the text.
+void TPgSQLCommand::FindParams() {
+    if (IsRunning()) return;
+    const bool inOrder = SkipParamParsing && !parsed_->IsCall;
+    const auto hasName = [](const auto& param, const auto& name) { return param->Name == name; };
+    if (!inOrder && (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, hasName))) return;
     auto sql = std::make_shared<ParsedSql>(*parsed_);
-    sql->Bound = std::move(bound);
-    sql->Params.clear();
-    for (const auto& param : Params) sql->Params.push_back(param->Name);
+    inOrder ? BindInOrder(*sql, Params) : BindToParams(*sql, Params);
     parsed_ = std::move(sql);
 }
 
@@ -145,18 +139,19 @@ void TPgSQLCommand::Execute() {
 
 void TPgSQLCommand::Execute(RowReader& reader, int items) {
     TellExecuted([&] {
+        reader.WantsCounts = items != 1 && WantsOutputs(*this);
         if (items != 1 && CanBatch()) {
             CheckBatch(items);
-            return RunItems(reader, {.Items = items}, true);
+            return RunItems(reader, {.Items = items});
         }
         const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
-        if (items == 1) return RunItems(reader, {}, false);
+        if (items == 1) return RunItems(reader, {});
         FindParams();
         const Running running(*this);
         std::int64_t rowsAffected = 0;
         for (int item = 0; item < items; ++item) {
             if (connection_.GetSession()->Protocol.IsCancelled()) throw EPgError(CancelledError());
-            RunItems(reader, {.Item = item}, true);
+            RunItems(reader, {.Item = item});
             rowsAffected += rowsAffected_;
         }
         rowsAffected_ = rowsAffected;
@@ -168,18 +163,6 @@ void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
         CheckBatch(iterations + offset);
         RunItems({.Item = offset, .Items = iterations}, true);
     });
-}
-
-int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
-    const int markers = std::clamp(static_cast<int>(parsed_->Markers.size()), 1, MaxParameters);
-    const int limit = MaxParameters / markers;
-    if (iterations <= limit) return iterations;
-    int part = 1, rest = iterations;
-    for (const int prime : {7, 5, 3, 2}) {
-        for (; rest % prime == 0 && part * prime < limit; rest /= prime) part *= prime;
-        if (part * prime == limit) return limit;
-    }
-    return part >= 2 && part >= limit / 5 ? part : limit;  // much smaller ones cost more than an odd rest
 }
 
 void TPgSQLCommand::CheckBatch(int items) {
@@ -202,21 +185,20 @@ void TPgSQLCommand::TellExecuted(FunctionRef<void()> run) {
 }
 
 void TPgSQLCommand::RunItems(const RunOptions& options, bool isBatch) {
-    if (!OutputParams(*this).AreWanted()) {
+    if (!WantsOutputs(*this)) {
         CommandResult result;
         return Run(result, options);
     }
     auto rows = std::make_shared<RecordStorage>();
     RowReader reader(connection_, {}, rows);
-    RunItems(reader, options, isBatch);
+    reader.WantsCounts = isBatch;
+    RunItems(reader, options);
 }
 
-void TPgSQLCommand::RunItems(RowReader& reader, RunOptions options, bool isBatch) {
-    OutputParams outputs(*this);
+void TPgSQLCommand::RunItems(RowReader& reader, RunOptions options) {
     options.AllAsText = reader.GetOptions().AllFieldsAsText;
-    reader.WantsCounts = isBatch && outputs.AreWanted();
     Run(reader, options);
-    outputs.Set(reader, options, isBatch);
+    SetOutputs(*this, reader, options);
 }
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
@@ -260,13 +242,12 @@ void NoteSettings(TPgSQLConnection& connection, const ParsedSql& sql) {
 void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& options) {
     FindParams();
     CheckText();
-    if (options.Items <= 0) return Finished(result, 0);
+    Finished(result, 0);
+    if (options.Items <= 0) return;
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
     const auto lock = protocol.Lock();
-    Finished(result, 0);
     protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
-    const OnFailure undo([&] { Finished(result, 0); });
     // A COMMIT inside of a procedure would leave the search path of a lent session behind.
     const bool isWork =
         parsed_->Type == qtCallProc && !protocol.RunsAlone && protocol.GetLent() && protocol.GetLent()->HasSearchPath();
@@ -274,7 +255,7 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
     const bool hasFailed = protocol.TransactionStatus() == 'E';
     const TimedRun running(*this);  // what undoes the statement has time of its own
     const auto readers = KeepTablesFree(connection_, *parsed_);
-    result.Begin(parsed_);
+    result.Begin(*parsed_);
     Send(result, options);
     NoteSettings(connection_, *parsed_);
     if (isWork && statement.HasBegun() && connection_.AutoCommit) transaction.Commit();
@@ -284,38 +265,10 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
 
 void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
     rowsAffected_ = rowsAffected;
-    lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
+    connection_.LastInsertOID = result.LastInsertOID;
 }
 
 // What the server is sent
-
-namespace {
-
-// A batch that fails costs an open transaction. One with more values than a statement takes is spared that.
-class BatchSavepoint {
-public:
-    BatchSavepoint(TPgSQLTransaction& transaction, bool isWanted) : transaction_(transaction), isSet_(isWanted) {
-        if (isSet_) transaction_.Savepoint(Name);
-    }
-    ~BatchSavepoint() {
-        try {
-            if (isSet_) transaction_.RollbackToSavepoint(Name);
-        } catch (const std::exception&) {
-            // The session is lost, and the transaction with it.
-        }
-    }
-    void Release() {
-        if (std::exchange(isSet_, false)) transaction_.ReleaseSavepoint(Name);
-    }
-
-private:
-    static constexpr std::string_view Name = "savepoint_bu";
-
-    TPgSQLTransaction& transaction_;
-    bool isSet_;
-};
-
-}  // namespace
 
 // The simple protocol takes what the extended one refuses: several statements. For a text without parameters and typed rows it
 // also saves asking what they are.
@@ -325,18 +278,20 @@ bool TPgSQLCommand::UsesSimpleProtocol() const {
     return parsed_->HasSeveralStatements || parsed_->HasDollarQuotes || type == qtUnknown || type == qtExecuteBlock;
 }
 
-// Large objects go first, and values that stand for them take their places.
 void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
-    std::optional<TParamDescs> sent;
-    if (const auto kind = FindBlobs(Params, options.Item, options.Items); kind != BlobKind::None) {
-        for (const int param : parsed_->Bound) Params[param].GetItemValue(options.Item + options.Items - 1);  // raises if missing
-        sent = GetSentParams(Params, std::exchange(options.Item, 0), options.Items, GetBlobTypes(kind), connection_);
-    }
-    const auto& params = sent ? *sent : Params;
-    const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items;
-    BatchSavepoint savepoint(transaction, isLong && protocol.TransactionStatus() == 'T');
+    const auto withoutBlobs = SendBlobs(options.Item, options.Items);
+    if (withoutBlobs) options.Item = 0;
+    const auto& params = withoutBlobs ? *withoutBlobs : Params;
+    // A batch that fails costs an open transaction. One with more values than a statement takes is spared that.
+    constexpr std::string_view savepoint = "savepoint_bu";
+    const auto values = std::ssize(parsed_->Markers) * options.Items;
+    const bool isLong = options.Items > 1 && values > MaxParameters && protocol.TransactionStatus() == 'T';
+    if (isLong) transaction.Savepoint(savepoint);
+    const OnFailure undo([&] {
+        if (isLong) transaction.RollbackToSavepoint(savepoint);
+    });
     StatementRun run(connection_, *parsed_, params, options, result);
     const bool isSimple = options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone;
     if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
@@ -349,7 +304,7 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
         run.Run();
     }
     transaction.StatementDone();
-    savepoint.Release();
+    if (isLong) transaction.ReleaseSavepoint(savepoint);
 }
 
 void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
@@ -372,18 +327,45 @@ std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
     return types;
 }
 
-// For each parameter the type of its first marker.
-std::vector<std::uint32_t> TPgSQLCommand::GetBlobTypes(BlobKind kind) const {
-    std::vector<std::uint32_t> types;
+// Large objects go first. When there are blobs among these items, returns parameters with what is sent in their place.
+std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
+    const auto getItems =
+        [=](const auto& param) {  // a statement that runs once for each row must not look at all of them each time
+            const std::span all(param->GetValues());
+            const auto first = std::min<std::size_t>(all.size(), item);
+            return all.subspan(first, std::min<std::size_t>(all.size() - first, items));
+        };
+    bool hasBlobs = false, needsTypes = false;  // those of the server: for the OID or the content, text or bytes
+    for (const auto& param : Params) {
+        for (const auto& value : getItems(param)) {
+            const auto* blob = BlobOf(value);
+            if (!blob) continue;
+            hasBlobs = true;
+            const bool isClear = blob->IsUnicode() || blob->IsNull() || param->DataType != dtUnknown;
+            needsTypes |= !isClear || dynamic_cast<const TPgSQLLargeObject*>(blob);
+        }
+    }
+    if (!hasBlobs) return std::nullopt;
+
+    for (const int param : parsed_->Bound) Params[param].GetItemValue(item + items - 1);  // raises if missing
+    std::vector<std::uint32_t> types;  // for each parameter that of its first marker
     for (const auto& param : Params) {
         types.push_back(param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType));
     }
-    if (kind != BlobKind::NeedsType || UsesSimpleProtocol()) return types;
-    const auto described = Describe().ParamTypes;
+    const auto described = needsTypes && !UsesSimpleProtocol() ? Describe().ParamTypes : std::vector<std::uint32_t>();
     for (std::size_t i = described.size(); i-- > 0;) {
         types.at(static_cast<std::size_t>(parsed_->Bound[i])) = connection_.GetTypes().GetWireType(described[i]);
     }
-    return types;
+    TParamDescs sent;
+    for (auto type = types.begin(); const auto& param : Params) {
+        std::vector<Variant> values;
+        for (const auto& value : getItems(param)) values.push_back(GetSentValue(value, *type, connection_));
+        auto& copy = sent.Add(std::make_unique<TParamDesc>(param->Name));
+        copy.DataType = param->DataType;
+        copy.SetValueArray(std::move(values));
+        ++type;
+    }
+    return sent;
 }
 
 // For markers in dollar blocks, where the server sees no parameters.
@@ -394,13 +376,12 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int ite
     for (const auto& marker : parsed_->Markers) {
         if (marker.Number > 0) continue;
         if (marker.Param >= params.Count()) throw Exception("Invalid parameters specified");
-        text.append(sql, copied, marker.Start - copied);
         const auto& param = params[marker.Param];
-        const std::uint32_t type = FamilyOf(param.DataType) == PgFamily::Bytes ? oidBytea
-                                   : param.DataType == dtBoolean               ? oidBool
-                                                                               : PgTypeOid{};
         const auto& value = param.GetItemValue(item);
+        const bool isBytes = FamilyOf(param.DataType) == PgFamily::Bytes;
+        const auto type = isBytes ? oidBytea : param.DataType == dtBoolean ? oidBool : PgTypeOid{};
         if (SpellsMoney(value, type) && !connection_.IsMoneyFormKnown()) connection_.ReadMoneyForm();
+        text.append(sql, copied, marker.Start - copied);
         text += ValueToLiteral(value, true, type, connection_.GetCodecSettings());
         copied = marker.End;
     }
@@ -426,18 +407,10 @@ TPgSQLCommand::Running::~Running() {
 }
 
 TPgSQLCommand::TimedRun::TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session)
-    : command_(command),
-      session_(session ? std::move(session) : command.connection_.GetSession()),
+    : running_(command),
       deadline_(AfterSeconds(command.CommandTimeout)),
-      limit_(deadline_) {}
-
-TPgSQLCommand::TimedRun::~TimedRun() {
-    limit_.reset();
-    if (std::uncaught_exceptions() <= before_ || !session_->Protocol.IsBroken() || deadline_.Left() != 0) return;
-    const Farewell farewell;
-    try {
-        command_.connection_.CancelQuery();
-    } catch (const std::exception&) {
-        // It cannot be reached.
-    }
-}
+      tell_([this, &connection = command.connection_, asked = session ? std::move(session) : command.connection_.GetSession()] {
+          if (!asked->Protocol.IsBroken() || deadline_.Left() != 0) return;
+          const Farewell farewell;
+          connection.CancelQuery();
+      }) {}

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -15,6 +16,7 @@
 #include "pg/protocol/CancelRequest.h"
 #include "pg/protocol/Request.h"
 #include "runtime/FunctionRef.h"
+#include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
@@ -22,7 +24,6 @@
 class CommandResult;
 class RowReader;
 class TPgSQLConnection;
-enum class BlobKind : std::uint8_t;
 struct PgArgument;
 struct PgRoutine;
 struct PgRoutineCall;
@@ -31,14 +32,9 @@ struct RunOptions;
 
 // See TVkCommandSettings.
 struct TPgSQLCommandSettings {
-    // Output parameters get what the statement returns (OutputParams.h). Who reads the rows anyway may turn it off.
-    bool SetsOutputs = true;
-
-    // Tells the server the types of the parameters, by their DataType, instead of leaving them to the text.
-    bool DescribeParamTypes = false;
-
-    // What CreateProcCall makes of the parameters, such as an OID: a large object or an integer.
-    PgFieldOptions ParamOptions;
+    bool SetsOutputs = true;          // in output parameters (OutputParams.h). Who reads the rows anyway may turn it off
+    bool DescribeParamTypes = false;  // the server is told the types of the parameters, by their DataType
+    PgFieldOptions ParamOptions;      // what CreateProcCall makes of an OID: a large object or an integer
 };
 
 // An SQL statement of a PostgreSQL connection, which must outlive it. Its parameters are in Params (access/Command.h).
@@ -83,34 +79,22 @@ public:
     // as one batch, all or nothing, other statements one after the other, and the last one's rows stay.
     void Execute(RowReader& reader, int items = 1);
     void ExecuteBatch(int iterations, int offset = 0) override;
-    int GetBatchIterationsLimit(int iterations) const override;  // if possible, equal parts of a longer batch
-    void BreakExec() override;                                   // from any thread; does nothing unless this command runs
-    std::int64_t GetLastOID() const { return lastOid_; }
+    void BreakExec() override;  // from any thread; does nothing unless this command runs
 
     // Calls of functions and procedures (CommandProc.cpp)
 
     // Makes this command a call of the routine, and returns its text. "name:2" is the second routine of that name.
     std::string CreateProcCall(std::string_view name, bool describe = true) override;
     // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
-    // index of its argument, -1 for one that has none.
-    // The catalog is not asked again about a routine that was called a moment ago.
+    // index of its argument, or -1. The catalog is not asked again about a routine that was called a moment ago.
     std::vector<int> CreateProcCall(std::string_view name, std::span<const PgArgument> arguments);
     // Whether the last call has failed because its routine was no longer the one that was known. Nothing has run then, and the
     // call is to be created once more.
     bool ForgetOutdatedCall(const EPgError& failure);
 
-    // The cursors that a call opens, for programs in C++ (CommandCursors.cpp)
-
-    // The next run reads the rows of a cursor that a function has left open, by the name it returned.
+    // The next run reads the rows of a cursor that a call has left open, by the name in its output parameter. A record set of the
+    // call reads the first one by itself.
     void SetCursor(std::string_view name);
-    // The output parameter for the first cursor that a call returns, whose rows a record set of the call reads; or nullptr.
-    const TParamDesc* FindRefCursorParam();
-    // Then, after the call, that for the next one which it has opened:
-    //
-    //     while (const auto* cursor = rows.GetCommand().NextRefCursorParam()) {
-    //         others.GetCommand().SetCursor(cursor->GetItemValue().ToText());
-    //         others.Open(); ... }
-    const TParamDesc* NextRefCursorParam();
 
     // For record sets, which run the statement in other ways than Execute, too: as a cursor, in blocks, on another session
 
@@ -128,38 +112,35 @@ public:
 private:
     bool IsRunning() const { return textUses_ > 0; }  // then its text and parameters are in use
 
-    void BindInOrder();
+    void SetText(std::shared_ptr<const ParsedSql> sql, std::string userText);  // the parameters stay
     void CheckText() const;
 
-    // Execute calls RunItems, that calls Run, and so on: RunInTransaction, then Send. isBatch: output parameters get one value
-    // for each item, not for each row.
+    // Each calls the next one; Run is between the second and the third.
     void RunItems(const RunOptions& options, bool isBatch);  // for nobody who reads the rows
-    void RunItems(RowReader& reader, RunOptions options, bool isBatch);
+    void RunItems(RowReader& reader, RunOptions options);
     void RunInTransaction(CommandResult& result, const RunOptions& options);
     void Send(CommandResult& result, RunOptions options);
     void SendText(const std::string& sql, CommandResult& result);
 
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items);
-    std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
+    std::optional<TParamDescs> SendBlobs(int item, int items);
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
+    void SetCall(ParsedSql sql, const std::string& userText);
     void SetCallOfParams(const PgRoutine& routine, std::string_view name);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
-    const TParamDesc* NextRefCursorParam(bool mustBeOpen);
 
     TPgSQLConnection& connection_;
     std::shared_ptr<const ParsedSql> parsed_ = std::make_shared<ParsedSql>();
     TPgSQLItemDescs columns_;
-    std::int64_t lastOid_ = 0;
     std::mutex breakMutex_;
     int runs_ = 0;                   // one may run inside the other
     std::atomic<int> textUses_ = 0;  // by runs of its own
     bool isCallKnown_ = false;       // the catalog was not asked for the last call
-    int nextCursor_ = 0;             // the parameter behind the one that was found last
 };
 
 // Also for another command, which runs in the place of this one. Waits for the end of a BreakExec, which would hit the next
@@ -169,7 +150,6 @@ public:
     explicit Breakable(TPgSQLCommand& command) : command_(command) { Add(1); }
     ~Breakable() { Add(-1); }
     Breakable(const Breakable&) = delete;
-    Breakable& operator=(const Breakable&) = delete;
 
 private:
     void Add(int runs) {
@@ -183,8 +163,6 @@ class TPgSQLCommand::Running {
 public:
     explicit Running(TPgSQLCommand& command);
     ~Running();
-    Running(const Running&) = delete;
-    Running& operator=(const Running&) = delete;
 
 private:
     TPgSQLCommand& command_;
@@ -199,15 +177,10 @@ class TPgSQLCommand::TimedRun {
 public:
     // session: whose answers are awaited, when it is not that of the connection.
     explicit TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session = nullptr);
-    ~TimedRun();
-    TimedRun(const TimedRun&) = delete;
-    TimedRun& operator=(const TimedRun&) = delete;
 
 private:
-    TPgSQLCommand& command_;
-    const Running running_{command_};
-    const std::shared_ptr<PgSession> session_;
+    const Running running_;
     const Deadline deadline_;
-    std::optional<TimeLimit> limit_;
-    const int before_ = std::uncaught_exceptions();
+    const OnFailure<std::function<void()>> tell_;  // has time of its own
+    const TimeLimit limit_{deadline_};
 };

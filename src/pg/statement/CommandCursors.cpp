@@ -1,28 +1,11 @@
 #include "pg/statement/Command.h"
 #include "sql/PgDialect.h"
 
-// The cursors that a call opens. Only programs in C++ are linked with this.
+// Only programs in C++ are linked with this.
 
 void TPgSQLCommand::SetCursor(std::string_view name) {
     ParsedSql sql;
     sql.Text = "FETCH ALL FROM " + PgSQLInfo.Quote(name);
     sql.Type = TParsedSQLType::qtCursor;
     SetSQL(std::make_shared<ParsedSql>(std::move(sql)), std::string(name));
-}
-
-const TParamDesc* TPgSQLCommand::FindRefCursorParam() {
-    nextCursor_ = 0;
-    return NextRefCursorParam(false);
-}
-
-const TParamDesc* TPgSQLCommand::NextRefCursorParam() { return NextRefCursorParam(true); }
-
-const TParamDesc* TPgSQLCommand::NextRefCursorParam(bool mustBeOpen) {
-    while (nextCursor_ < Params.Count()) {
-        const auto& param = Params[nextCursor_++];
-        if (!param.IsOutput() || param.DataType != dtCursor) continue;
-        const auto& name = param.GetItemValue();
-        if (!mustBeOpen || !(name.IsNull() || name.ToText().empty())) return &param;
-    }
-    return nullptr;
 }

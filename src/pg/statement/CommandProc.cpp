@@ -28,130 +28,104 @@ RoutineName SplitNumber(std::string_view name) {
 }
 
 // Writes the call twice: as the server takes it, and as a program would have written it.
-class CallWriter {
-public:
-    // mayChange: by the time of the call the function may return a table instead of a value.
-    CallWriter(const PgRoutineCall& call, std::string_view name, bool mayChange) : routine_(*call.Routine) {
-        const bool hasOneValue = !routine_.ReturnsSet && std::ranges::count_if(call.Items, IsOutput) + routine_.HasResult() == 1;
-        Sql.Type = routine_.IsProcedure ? qtCallProc : qtSelectProc;
+struct CallWriter {
+    CallWriter(const PgRoutine& routine, std::string_view name, bool hasSchema, bool hasOneValue) {
+        Sql.Type = routine.IsProcedure ? qtCallProc : qtSelectProc;
         Sql.IsCall = true;
-        Add(routine_.IsProcedure ? "CALL " : hasOneValue && !(mayChange && routine_.CanBeTable()) ? "SELECT " : "SELECT * FROM ");
-        if (call.HasSchema) Sql.Text += PgSQLInfo.Quote(routine_.Schema) + ".";
-        Sql.Text += PgSQLInfo.Quote(routine_.Name);
-        UserText += PgSQLInfo.NormalizeName(name);
-        Add("(");
-        if (routine_.HasResult()) Sql.Params.push_back(routine_.Result.Label);
-        for (const auto& item : call.Items) {
-            Sql.Params.push_back(GetFreeName(item.Param->Label));
-            if (item.IsPassed) AddArgument(item);
-        }
-        Add(")");
+        Sql.Text = UserText = routine.IsProcedure ? "CALL " : hasOneValue ? "SELECT " : "SELECT * FROM ";
+        if (hasSchema) Sql.Text += PgSQLInfo.Quote(routine.Schema) + ".";
+        Sql.Text += PgSQLInfo.Quote(routine.Name) + "(";
+        UserText += PgSQLInfo.NormalizeName(name) + "(";
     }
 
-    ParsedSql Sql;
-    std::string UserText;
-
-private:
-    static bool IsOutput(const PgRoutineCall::Item& item) { return item.Param->IsOutput(); }
-
-    void Add(std::string_view text) {
-        Sql.Text += text;
-        UserText += text;
-    }
-
-    // Each value of a variadic parameter is a parameter here: v, v_1, v_2...
-    std::string GetFreeName(const std::string& label) const {
-        auto name = label;
-        for (int number = 1; std::ranges::find(Sql.Params, name) != Sql.Params.end(); ++number) {
-            name = label + '_' + std::to_string(number);
-        }
-        return name;
-    }
-
-    void AddArgument(const PgRoutineCall::Item& item) {
-        if (!Sql.Markers.empty()) Add(", ");
-        if (item.Param->Mode == 'v' && !item.IsElement) Add("VARIADIC ");
-        const auto name = PgSQLInfo.Quote(item.Param->Name) + " => ";
-        if (item.IsNamed) Sql.Text += name;
-        if (item.NeedsName) UserText += name;
+    // Passes the value of the last parameter. What stands in front of it may be another thing in each text.
+    void Pass(const std::string& typeName, const std::string& front = {}, const std::string& userFront = {}) {
+        const std::string comma = Sql.Markers.empty() ? "" : ", ";
+        Sql.Text += comma + front;
         Sql.AddLastParam();
-        if (!item.TypeName.empty()) Sql.Text += "::" + item.TypeName;
-        UserText += ':' + PgSQLInfo.QuoteIfNeeded(Sql.Params.back());
+        if (!typeName.empty()) Sql.Text += "::" + typeName;
+        UserText += comma + userFront + ':' + PgSQLInfo.QuoteIfNeeded(Sql.Params.back());
     }
 
-    const PgRoutine& routine_;
+    ParsedSql Sql;  // as yet without the last bracket, as is the other one
+    std::string UserText;
 };
 
-// Behind the value at that place of a call: so the server calls this routine and no other of its name.
-std::string GetCastAt(const PgRoutine& routine, std::size_t place) {
+// Each value of a variadic parameter is a parameter here: v, v_1, v_2...
+std::string GetFreeName(const std::string& label, const std::vector<std::string>& names) {
+    auto name = label;
+    for (int number = 1; std::ranges::find(names, name) != names.end(); ++number) name = label + '_' + std::to_string(number);
+    return name;
+}
+
+// What the value at that place of a call is cast to, so that the server calls this routine and no other of its name.
+std::string GetTypeNameAt(const PgRoutine& routine, std::size_t place) {
     for (const auto& param : routine.Params) {
         if (!routine.IsProcedure && !param.IsInput()) continue;
         const bool isVariadic = param.Mode == 'v';  // and takes all that is left
         if (!isVariadic && place-- > 0) continue;
         const auto& type = isVariadic ? routine.Element : param;
-        return type.Category == 'P' ? std::string() : "::" + type.TypeName;
+        return type.Category == 'P' ? std::string() : type.TypeName;
     }
     return {};
 }
 
 }  // namespace
 
-std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange) {
-    CallWriter writer(call, name, mayChange);
-    writer.Sql.HasEscapes = connection_.HasEscapesInTexts();
-    const auto names = writer.Sql.Params;
-    SetSQL(std::make_shared<ParsedSql>(std::move(writer.Sql)), std::move(writer.UserText));
+void TPgSQLCommand::SetCall(ParsedSql sql, const std::string& userText) {
+    sql.Text += ")";
+    sql.HasEscapes = connection_.HasEscapesInTexts();
+    SetText(std::make_shared<ParsedSql>(std::move(sql)), userText + ")");
+}
 
+// mayChange: by the time of the call the function may return a table instead of a value.
+std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange) {
+    const auto& routine = *call.Routine;
+    const auto isOutput = [&](const auto& item) { return item.Param->IsOutput() && !routine.ReturnsSet; };
+    const bool hasOneValue = !routine.ReturnsSet && std::ranges::count_if(call.Items, isOutput) + routine.HasResult() == 1;
+    CallWriter writer(routine, name, call.HasSchema, hasOneValue && !(mayChange && routine.CanBeTable()));
+    TParamDescs params;
     std::vector<int> arguments;
     std::vector<std::uint32_t> types;
-    Params.Clear();
-    const auto add = [&](const PgRoutineParam& type, TParamDirection direction, int argument) {
-        auto& param = Params.Add(std::make_unique<TParamDesc>(names[arguments.size()]));
-        param.Direction = direction;
+    const auto add = [&](const PgRoutineParam& param, const PgRoutineParam& type, TParamDirection direction, int argument) {
+        writer.Sql.Params.push_back(GetFreeName(param.Label, writer.Sql.Params));
+        params.Add(std::make_unique<TParamDesc>(writer.Sql.Params.back())).Direction = direction;
         types.push_back(type.TypeOID);
         arguments.push_back(argument);
     };
-    const auto& routine = *call.Routine;
-    if (routine.HasResult()) add(routine.Result, pdResult, -1);
+    if (routine.HasResult()) add(routine.Result, routine.Result, pdResult, -1);
     for (const auto& item : call.Items) {
-        const bool isOutput = item.Param->IsOutput() && !routine.ReturnsSet;
-        const auto direction = !isOutput ? pdInput : item.Param->IsInput() ? pdInputOutput : pdOutput;
-        add(item.IsElement ? routine.Element : *item.Param, direction, item.Argument);
+        const auto& param = *item.Param;
+        const auto direction = !isOutput(item) ? pdInput : param.IsInput() ? pdInputOutput : pdOutput;
+        add(param, item.IsElement ? routine.Element : param, direction, item.Argument);
+        if (!item.IsPassed) continue;
+        const std::string front = param.Mode == 'v' && !item.IsElement ? "VARIADIC " : "";
+        const auto named = front + PgSQLInfo.Quote(param.Name) + " => ";
+        writer.Pass(item.TypeName, item.IsNamed ? named : front, item.NeedsName ? named : front);
     }
 
     connection_.GetTypes().LookUp(types, CatalogQueryOf(connection_));
-    for (int i = 0; i < Params.Count(); ++i) {
-        const auto& known = connection_.GetTypes();  // a result has the type below a domain
+    const auto& known = connection_.GetTypes();
+    for (int i = 0; i < params.Count(); ++i) {
+        // A result has the type below a domain.
         const auto field = known.GetFieldType(known.GetWireType(types[static_cast<std::size_t>(i)]), -1, ParamOptions);
-        Params[i].DataType = field.DataType;
-        Params[i].SubDataType = field.SubDataType;
+        params[i].DataType = field.DataType;
+        params[i].SubDataType = field.SubDataType;
     }
+    SetCall(std::move(writer.Sql), writer.UserText);
+    Params = std::move(params);
     return arguments;
 }
 
 void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view name) {
     const auto outputs = std::ranges::count_if(Params, [](const auto& param) { return param->IsOutput(); });
-    ParsedSql sql;
-    sql.Type = routine.IsProcedure ? qtCallProc : qtSelectProc;
-    sql.IsCall = true;
-    sql.HasEscapes = connection_.HasEscapesInTexts();
-    const std::string start = routine.IsProcedure ? "CALL " : outputs == 1 ? "SELECT " : "SELECT * FROM ";
-    sql.Text = start + PgSQLInfo.Quote(routine.Schema) + "." + PgSQLInfo.Quote(routine.Name) + "(";
-    std::string userText = start + PgSQLInfo.NormalizeName(name) + "(";
+    CallWriter writer(routine, name, true, outputs == 1);
     for (const auto& param : Params) {
-        sql.Params.push_back(param->Name);
-        if (!routine.IsProcedure && param->IsOutput() && param->Direction != pdInputOutput) continue;
-        const std::string comma = sql.Markers.empty() ? "" : ", ";
-        sql.Text += comma;
-        sql.AddLastParam();
-        sql.Text += GetCastAt(routine, sql.Markers.size() - 1);
-        userText += comma + ':' + PgSQLInfo.QuoteIfNeeded(param->Name);
+        writer.Sql.Params.push_back(param->Name);
+        const bool isPassed = routine.IsProcedure || !param->IsOutput() || param->Direction == pdInputOutput;
+        if (isPassed) writer.Pass(GetTypeNameAt(routine, writer.Sql.Markers.size()));
     }
-    sql.Text += ")";
-    const bool createsParams = AutoCreateParams;
-    AutoCreateParams.Restore(false);  // they are there
-    SetSQL(std::make_shared<ParsedSql>(std::move(sql)), userText + ")");
-    AutoCreateParams.Restore(createsParams);
+    SetCall(std::move(writer.Sql), writer.UserText);
 }
 
 std::string TPgSQLCommand::CreateProcCall(std::string_view name, bool describe) {

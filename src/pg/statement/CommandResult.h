@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 #include "pg/protocol/Request.h"
@@ -22,9 +21,9 @@ public:
     bool IsSuspended = false;                        // the portal has more rows
     bool IsRolledBack = false;                       // a ROLLBACK was answered, perhaps to a COMMIT
 
-    virtual void Begin(const std::shared_ptr<const ParsedSql>&) { Restart(); }  // this text runs next
-    virtual void Restart();   // nothing has run yet, and the statement is sent again
-    virtual void Finish() {}  // all has been read, and the session is ready for questions
+    virtual void Begin(const ParsedSql&) { Restart(); }  // this text runs next
+    virtual void Restart();                              // nothing has run yet, and the statement is sent again
+    virtual void Finish() {}                             // all has been read, and the session is ready for questions
 
     void OnParameters(std::vector<std::uint32_t> typeOids) override;
     void OnFields(const TPgSQLItemDescs& fields) override;

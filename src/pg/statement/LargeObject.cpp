@@ -45,7 +45,9 @@ void TPgSQLLargeObject::SetOID(std::uint32_t oid) {
 
 // Asking the server
 
-void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, const std::function<void(TPgSQLLargeObjectsAPI& api)>& question) {
+TPgSQLLargeObjectsAPI& TPgSQLLargeObject::Server() const { return connection_->GetLargeObjects(); }
+
+void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, FunctionRef<void()> question) {
     if (!connection.GetConnected()) throw Exception("Connection is not connected");
     auto& transaction = connection.GetInternalTransaction();
     connection.TellErrors([&] {
@@ -54,37 +56,36 @@ void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, const std::function<vo
             throw Exception("Active transaction is required for operations with large objects");
         }
         transaction.SendBegin();
-        question(connection.GetLargeObjects());
+        question();
         auto fate = connection.GetProtocol().WatchTransaction();
         if (!fate) connection.GetProtocol().RaiseUnexpected();  // nothing has ended the transaction
         if (fate != fate_) hasWritten_ = false;
-        if (fate != fate_ || fate->Undone != undone_) descriptor_ = -1;
         fate_ = std::move(fate);
         undone_ = fate_->Undone;
     });
 }
 
-void TPgSQLLargeObject::WithObject(const std::function<void(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor)>& operation) {
-    auto descriptor = IsOpen() ? descriptor_ : -1;
-    if (descriptor < 0 && connection_->GetPlace() != database_) {
-        throw Exception("The large object is in another database");
+void TPgSQLLargeObject::WithObject(FunctionRef<void()> operation) {
+    if (!IsOpen()) {
+        descriptor_ = -1;
+        if (connection_->GetPlace() != database_) throw Exception("The large object is in another database");
     }
-    Ask(*connection_, [&](auto& api) {
-        if (descriptor < 0) {
-            descriptor = api.LOOpen(oid_, ReadAndWrite);
+    const OnFailure close([this] { descriptor_ = -1; });  // it ends the transaction, and the server closes the object with it
+    Ask(*connection_, [&] {
+        if (descriptor_ < 0) {
+            descriptor_ = Server().LOOpen(oid_, ReadAndWrite);
             position_ = 0;
         }
-        operation(api, descriptor);  // a failure ends the transaction, and the server closes the object with it
-        if (Cached) api.LOClose(std::exchange(descriptor, -1));
+        operation();
+        if (Cached) Server().LOClose(std::exchange(descriptor_, -1));
     });
-    descriptor_ = descriptor;
 }
 
 bool TPgSQLLargeObject::IsOpen() const { return descriptor_ >= 0 && fate_->IsOpen && !IsUndone(); }
 
 void TPgSQLLargeObject::CloseObject() {
     try {
-        if (IsOpen()) Ask(*connection_, [this](auto& api) { api.LOClose(descriptor_); });
+        if (IsOpen()) Ask(*connection_, [this] { Server().LOClose(descriptor_); });
     } catch (const EPgError&) {
         if (!fate_->IsOpen) throw;  // the session is lost, and nothing may go on in the next one
         // The transaction has failed, and the server closes the object with it.
@@ -92,16 +93,15 @@ void TPgSQLLargeObject::CloseObject() {
     descriptor_ = -1;
 }
 
-void TPgSQLLargeObject::SeekTo(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position) {
-    if (position != position_) api.LOSeek(descriptor, NarrowTo<std::int32_t>(position), FromStart);
+void TPgSQLLargeObject::SeekTo(std::size_t position) {
+    if (position != position_) Server().LOSeek(descriptor_, NarrowTo<std::int32_t>(position), FromStart);
     position_ = position;
 }
 
-void TPgSQLLargeObject::WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position,
-                                std::span<const std::byte> from) {
-    SeekTo(api, descriptor, position);
+void TPgSQLLargeObject::WriteAt(std::size_t position, std::span<const std::byte> from) {
+    SeekTo(position);
     while (!from.empty()) {
-        const std::int32_t written = api.LOWrite(descriptor, from.first(std::min(from.size(), PieceSize)));
+        const std::int32_t written = Server().LOWrite(descriptor_, from.first(std::min(from.size(), PieceSize)));
         if (written <= 0) throw Exception("The server did not store the large object");
         from = from.subspan(static_cast<std::size_t>(written));
         position_ += static_cast<std::size_t>(written);
@@ -110,7 +110,7 @@ void TPgSQLLargeObject::WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descrip
 
 void TPgSQLLargeObject::CreateObject() {
     CloseObject();
-    Ask(*connection_, [this](auto& api) { oid_ = api.LOCreate(0); });
+    Ask(*connection_, [this] { oid_ = Server().LOCreate(0); });
     unlinked_ = 0;
     database_ = connection_->GetPlace();
     isNull_ = false;
@@ -123,7 +123,7 @@ void TPgSQLLargeObject::UnlinkObject() {
     FindAgain(*connection_, true);
     VK_ASSERT(oid_ != 0, "The large object does not exist", "LargeObject");
     CloseObject();
-    Ask(*connection_, [this](auto& api) { api.LOUnlink(oid_); });
+    Ask(*connection_, [this] { Server().LOUnlink(oid_); });
     unlinked_ = std::exchange(oid_, 0);
     isNull_ |= !loaded_;
 }
@@ -132,11 +132,11 @@ void TPgSQLLargeObject::UnlinkObject() {
 
 void TPgSQLLargeObject::ReadBlob() {
     Bytes content;
-    WithObject([&](auto& api, std::int32_t descriptor) {
-        SeekTo(api, descriptor, 0);
+    WithObject([&] {
+        SeekTo(0);
         for (std::size_t size = 0, count = PieceSize; count == PieceSize; size += count) {
             content.resize(size + PieceSize);
-            count = api.LORead(descriptor, std::span(content).subspan(size));
+            count = Server().LORead(descriptor_, std::span(content).subspan(size));
             content.resize(size + count);
         }
         position_ = content.size();
@@ -167,9 +167,9 @@ void TPgSQLLargeObject::WriteContent(TPgSQLConnection& connection) {
     if (&connection != connection_) descriptor_ = -1;
     connection_ = &connection;
     if (oid_ == 0) CreateObject();
-    WithObject([this](auto& api, std::int32_t descriptor) {
-        WriteAt(api, descriptor, 0, content_);
-        api.LOTruncate(descriptor, NarrowTo<std::int32_t>(content_.size()));
+    WithObject([this] {
+        WriteAt(0, content_);
+        Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(content_.size()));
     });
     loaded_ = hasWritten_ = wasStored_ = true;
     hasChanges_ = false;
@@ -204,8 +204,9 @@ void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection, bool startsAnew)
     if (isThere && !IsUndone()) return;
     const bool wasWritten = HasChanges();
     if (isThere) {
+        descriptor_ = -1;
         const auto question = "SELECT 1 FROM pg_catalog.pg_largeobject_metadata WHERE oid = " + std::to_string(oid_);
-        Ask(connection, [&](auto&) { isThere = AskForRows(connection.GetProtocol(), question, 1).RowCount() > 0; });
+        Ask(connection, [&] { isThere = AskForRows(connection.GetProtocol(), question, 1).RowCount() > 0; });
     } else if (&connection != connection_) {
         Load();
     }
@@ -235,13 +236,21 @@ void TPgSQLLargeObject::UseServer(bool startsAnew) {
     loaded_ = false;
 }
 
-// Keeps in mind what Cancel comes back to.
-void TPgSQLLargeObject::StartChange() {
+// False when it is up to the server.
+bool TPgSQLLargeObject::ReadsMemory() {
+    Cached ? Load() : UseServer();
+    return Cached;
+}
+
+// The same for a change. Keeps in mind what Cancel comes back to.
+bool TPgSQLLargeObject::ChangesMemory(bool dropsContent) {
+    if (!Cached) return false;
+    if (!dropsContent || KeepsRollback()) Load();
     if (!HasRollback()) {
         hadChanges_ = hasChanges_;
         wasStored_ = false;
     }
-    loaded_ = hasChanges_ = true;
+    return loaded_ = hasChanges_ = true;
 }
 
 void TPgSQLLargeObject::Cancel() {
@@ -253,68 +262,46 @@ void TPgSQLLargeObject::Cancel() {
 }
 
 std::size_t TPgSQLLargeObject::GetSize() {
-    if (Cached) {
-        Load();
-        return TBlob::GetSize();
-    }
-    UseServer();
+    if (ReadsMemory()) return TBlob::GetSize();
     std::size_t size = 0;
     if (oid_ == 0) return size;
-    WithObject([&](auto& api, std::int32_t descriptor) {
-        size = position_ = static_cast<std::size_t>(api.LOSeek(descriptor, 0, FromEnd));
-    });
+    WithObject([&] { size = position_ = static_cast<std::size_t>(Server().LOSeek(descriptor_, 0, FromEnd)); });
     return size;
 }
 
 std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> to) {
-    if (Cached) {
-        Load();
-        return TBlob::Read(position, to);
-    }
-    UseServer();
+    if (ReadsMemory()) return TBlob::Read(position, to);
     std::size_t count = 0;
     if (oid_ == 0) return count;
-    WithObject([&](auto& api, std::int32_t descriptor) {
-        SeekTo(api, descriptor, position);
-        count = api.LORead(descriptor, to);
+    WithObject([&] {
+        SeekTo(position);
+        count = Server().LORead(descriptor_, to);
         position_ += count;
     });
     return count;
 }
 
 void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> from) {
-    if (Cached) {
-        Load();
-        StartChange();
-        return TBlob::Write(position, from);
-    }
+    if (ChangesMemory()) return TBlob::Write(position, from);
     UseServer(position == 0);
     if (oid_ == 0) CreateObject();
-    WithObject([&](auto& api, std::int32_t descriptor) { WriteAt(api, descriptor, position, from); });
+    WithObject([&] { WriteAt(position, from); });
     isNull_ = false;
     hasWritten_ = true;
 }
 
 void TPgSQLLargeObject::Truncate(std::size_t size) {
-    if (Cached) {
-        if (size != 0 || KeepsRollback()) Load();
-        StartChange();
-        return TBlob::Truncate(size);
-    }
+    if (ChangesMemory(size == 0)) return TBlob::Truncate(size);
     UseServer(size == 0);
     if (size < GetSize()) SetSize(size);
 }
 
 void TPgSQLLargeObject::SetSize(std::size_t size) {
-    if (Cached) {
-        Load();
-        StartChange();
-        return TBlob::SetSize(size);
-    }
+    if (ChangesMemory()) return TBlob::SetSize(size);
     UseServer(size == 0);
     if (oid_ == 0 && size == 0) return;
     if (oid_ == 0) CreateObject();
-    WithObject([&](auto& api, std::int32_t descriptor) { api.LOTruncate(descriptor, NarrowTo<std::int32_t>(size)); });
+    WithObject([&] { Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(size)); });
     isNull_ &= size == 0;
     hasWritten_ = true;
 }

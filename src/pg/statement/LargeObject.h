@@ -1,11 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 
 #include "data/Blob.h"
+#include "runtime/FunctionRef.h"
 #include "runtime/Variant.h"
 
 class TPgSQLConnection;
@@ -51,14 +51,16 @@ public:
 private:
     Ref<TBlob> CreateEmpty() override;
 
-    void Ask(TPgSQLConnection& connection, const std::function<void(TPgSQLLargeObjectsAPI& api)>& question);
-    void WithObject(const std::function<void(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor)>& operation);
+    TPgSQLLargeObjectsAPI& Server() const;
+    void Ask(TPgSQLConnection& connection, FunctionRef<void()> question);
+    void WithObject(FunctionRef<void()> operation);  // while it is open
     bool IsOpen() const;
-    void SeekTo(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position);
-    void WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position, std::span<const std::byte> from);
+    void SeekTo(std::size_t position);
+    void WriteAt(std::size_t position, std::span<const std::byte> from);
     void UseServer(bool startsAnew = false);
     void Load();
-    void StartChange();
+    bool ReadsMemory();
+    bool ChangesMemory(bool dropsContent = false);
     void WriteContent(TPgSQLConnection& connection);
 
     bool IsUndone() const;

@@ -1,6 +1,9 @@
 #include "pg/statement/OutputParams.h"
 
 #include <algorithm>
+#include <array>
+#include <optional>
+#include <span>
 
 #include "data/CellValue.h"
 #include "data/convert/ConvertCopy.h"
@@ -57,59 +60,60 @@ Variant AsOutput(Variant value, TDataType type) {
     return isWide ? Variant(DecodeUtf8(text)) : Variant(text);
 }
 
-}  // namespace
-
-bool OutputParams::AreWanted() const {
-    return command_.SetsOutputs && std::ranges::any_of(command_.Params, [](const auto& param) { return param->IsOutput(); });
+// The type counts as it is stored by default, whatever a record set's options make of it.
+void CheckType(const TPgSQLCommand& command, const TParamDesc& param, const TFieldDesc& field) {
+    const auto& column = static_cast<const TPgSQLFieldDesc&>(field);
+    const auto type = command.GetConnection().GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).DataType;
+    if (IsCompatibleDataType(param.DataType, type)) return;
+    throw Exception("DataType of " + param.Name + " output parameter does not correspond to the type returned by query");
 }
 
-void OutputParams::Set(const RowReader& reader, const RunOptions& options, bool isBatch) {
-    if (!AreWanted() || options.Items <= 0) return;
-    const auto& records = reader.GetRecords();
-    std::vector<const Item*> rows(records.Items.begin(), records.Items.end());
-    if (isBatch) rows = GetFirstRows(records, reader.Counts, options.Items);
-    if (rows.empty()) rows.push_back(nullptr);
-    Read(reader, rows, isBatch ? static_cast<std::size_t>(options.Item) : 0, isBatch);
-}
-
-void OutputParams::Add(const RowReader& reader, std::size_t firstRow) {
-    const auto& rows = reader.GetRecords().Items;
-    if (!AreWanted() || firstRow >= rows.size()) return;
-    const auto isOutput = [](const auto& param) { return param->IsOutput(); };
-    const auto first = std::ranges::find_if(command_.Params, isOutput);
-    Read(reader, {rows.begin() + static_cast<std::ptrdiff_t>(firstRow), rows.end()}, (*first)->GetValues().size(), true);
-}
-
-// The values get places from `place` on. Those of other runs and rows stay, or go.
-void OutputParams::Read(const RowReader& reader, const std::vector<const Item*>& rows, std::size_t place, bool keepsOthers) {
-    const bool isCall = command_.GetParsedSQL()->IsCall;
+// The values get places from `place` on, or behind the others. Those of other runs and rows stay, or go.
+void Read(const TPgSQLCommand& command, const RowReader& reader, std::span<const Item* const> rows,
+          std::optional<std::size_t> place, bool keepsOthers) {
     std::vector<std::string> names;
-    for (const auto& param : command_.Params) {
-        if (param->IsOutput()) names.push_back(isCall ? param->Name : std::string());
+    for (const auto& param : command.Params) {
+        if (param->IsOutput()) names.push_back(command.GetParsedSQL()->IsCall ? param->Name : std::string());
     }
     const auto& records = reader.GetRecords();
     const auto columns = FindOutputs(names, records.Fields);
     auto column = columns.begin();
-    for (const auto& param : command_.Params) {
+    for (const auto& param : command.Params) {
         if (!param->IsOutput()) continue;
         const auto* field = *column++;
-        if (field && !records.Items.empty()) CheckType(*param, *field);
+        if (field && !records.Items.empty()) CheckType(command, *param, *field);
         auto values = keepsOthers ? param->GetValues() : std::vector<Variant>();
-        values.resize(std::max(values.size(), place + rows.size()));
+        const auto start = place.value_or(values.size());
+        values.resize(std::max(values.size(), start + rows.size()));
         for (std::size_t i = 0; i < rows.size(); ++i) {
-            auto value =
-                rows[i] && field ? reader.ReadValue(*rows[i], *field, HoldsAllDigits(param->DataType)) : Variant::NullValue();
-            if (command_.GetConnection().Settings.LineBreakConversion) value = ConvertEOL(value);
-            values[place + i] = AsOutput(std::move(value), param->DataType);
+            const bool isNull = !rows[i] || !field;
+            auto value = isNull ? Variant::NullValue() : reader.ReadValue(*rows[i], *field, HoldsAllDigits(param->DataType));
+            if (command.GetConnection().Settings.LineBreakConversion) value = ConvertEOL(value);
+            values[start + i] = AsOutput(std::move(value), param->DataType);
         }
         param->SetValueArray(std::move(values));
     }
 }
 
-// The type counts as it is stored by default, whatever a record set's options make of it.
-void OutputParams::CheckType(const TParamDesc& param, const TFieldDesc& field) const {
-    const auto& column = static_cast<const TPgSQLFieldDesc&>(field);
-    const auto type = command_.GetConnection().GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).DataType;
-    if (IsCompatibleDataType(param.DataType, type)) return;
-    throw Exception("DataType of " + param.Name + " output parameter does not correspond to the type returned by query");
+}  // namespace
+
+bool WantsOutputs(const TPgSQLCommand& command) {
+    return command.SetsOutputs && std::ranges::any_of(command.Params, [](const auto& param) { return param->IsOutput(); });
+}
+
+void SetOutputs(const TPgSQLCommand& command, const RowReader& reader, const RunOptions& options) {
+    if (!WantsOutputs(command) || options.Items <= 0) return;
+    const auto& records = reader.GetRecords();
+    if (reader.WantsCounts) {
+        Read(command, reader, GetFirstRows(records, reader.Counts, options.Items), options.Item, true);
+    } else if (records.Items.empty()) {
+        Read(command, reader, std::array<const Item*, 1>(), 0, false);
+    } else {
+        Read(command, reader, records.Items, 0, false);
+    }
+}
+
+void AddOutputs(const TPgSQLCommand& command, const RowReader& reader, std::size_t firstRow) {
+    const std::span<const Item* const> rows = reader.GetRecords().Items;
+    if (WantsOutputs(command) && firstRow < rows.size()) Read(command, reader, rows.subspan(firstRow), std::nullopt, true);
 }

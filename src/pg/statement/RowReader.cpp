@@ -2,22 +2,23 @@
 
 #include <algorithm>
 #include <limits>
+#include <tuple>
 
 #include "pg/format/ValueObject.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
+#include "sql/ParsedSql.h"
 
-void RowReader::Begin(const std::shared_ptr<const ParsedSql>& sql) {
+void RowReader::Begin(const ParsedSql& sql) {
     CommandResult::Begin(sql);
-    styledRows_.Begin(sql);
+    script_ = sql.HasSeveralStatements ? UpperAscii(sql.Text) : std::string();
 }
 
 void RowReader::Restart() {
     CommandResult::Restart();
-    told_ = untoldSize_ = 0;
-    styledRows_.Restart();
+    hasRun_ = false;
 }
 
 // Describing
@@ -50,14 +51,16 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     Renew(storage_);
     told_ = untoldSize_ = 0;
     unclearTypes_.clear();
-    waitingRows_.clear();
-    completesRecords_ = false;
+    rows_.clear();
+    completesRecords_ = waits_ = changesBehind_ = false;
+    isLate_ = isResult && hasRun_ && !script_.empty();
+    changes_ = connection_.GetSession()->Protocol.CountChanges();
     const auto hasStyle = [this](const auto& column) {
         if (column.FormatCode != TextFormat) return false;
         return FindBuiltInType(column.TypeOID) ? IsStyled(column.TypeOID, settings_) : !options_.KeepsStyles;
     };
-    styledRows_.Expect(isResult && std::ranges::any_of(columns, hasStyle) ? columns : TPgSQLItemDescs(), isResult);
-    if (!styledRows_.HaveToWait() && TakeLayout(columns)) return FindStyledColumns();
+    keepsAll_ = isResult && std::ranges::any_of(columns, hasStyle);
+    if (!isLate_ && TakeLayout(columns)) return FindStyledColumns();
     readers_.assign(columns.size(), {});
     keepsRows_ = false;
     for (const auto& column : columns) storage_->Fields.Add(NewField(column, storage_->Fields.Count()));
@@ -68,7 +71,10 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     for (std::size_t i = 0; i < columns.size(); ++i) {
         if (IsUnclear(FieldOf(i), isResult) || !SetType(FieldOf(i))) unclearTypes_.push_back(FieldOf(i).TypeOID);
     }
-    if (!unclearTypes_.empty()) return;
+    if (!unclearTypes_.empty()) {
+        keepsAll_ = waits_ = true;
+        return;
+    }
     FindStyledColumns();
     completesRecords_ = FieldsDescribed();
     KeepLayout(columns);
@@ -112,15 +118,12 @@ bool RowReader::IsUnclear(const TPgSQLFieldDesc& field, bool isResult) const {
     const auto& types = connection_.GetTypes();
     const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
     const bool mayHaveStyles = isResult && IsRestyled(field) && types.NeedsStyles(field.TypeOID);
-    return styledRows_.HaveToWait() || mayHaveChanged || mayHaveStyles || types.NeedsLookUp(field.TypeOID) ||
+    return isLate_ || mayHaveChanged || mayHaveStyles || types.NeedsLookUp(field.TypeOID) ||
            (types.HasMoney(field.TypeOID) && !connection_.IsMoneyFormKnown());
 }
 
 bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
-    if (!Layout || Layout->Columns != columns || Layout->Options != options_ ||
-        Layout->TypeOptions != connection_.GetTypes().Options) {
-        return false;
-    }
+    if (!Layout || Layout->Columns != columns || Layout->TypeOptions != connection_.GetTypes().Options) return false;
     storage_->Fields.Share(Layout->Fields);
     readers_ = Layout->Readers;
     keepsRows_ = Layout->KeepsRows;
@@ -131,45 +134,39 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
 void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
     const auto isBuiltIn = [](const auto& column) { return FindBuiltInType(column.TypeOID) != nullptr; };
     if (!Layout || !std::ranges::all_of(columns, isBuiltIn)) return;
-    *Layout = {columns, options_, connection_.GetTypes().Options, {}, readers_, keepsRows_};
-    Layout->Fields.Share(storage_->Fields);
+    *Layout = {columns, connection_.GetTypes().Options, storage_->Fields, readers_, keepsRows_};
 }
 
 // Rows
 
 void RowReader::OnRows(RowBatch& rows) {
     CommandResult::OnRows(rows);
-    if (!unclearTypes_.empty()) {
-        for (std::span<const std::byte> row; rows.Next(row);) {
-            waitingRows_.push_back(AsBytes(storage_->Memory.Copy(AsText(row))));
-        }
-        return;
-    }
-    if (storage_->Items.empty()) ReserveFor(rows);
+    if (storage_->Items.empty() && rows_.empty()) ReserveFor(rows);
     const auto* start = rows.Position();
     for (std::span<const std::byte> row; rows.Next(row);) AddRow(row);
     untoldSize_ += static_cast<std::size_t>(rows.Position() - start);
-    WantsWait = OnRowsReady && (storage_->Items.size() >= told_ + EarlyRows || untoldSize_ >= EarlySize);
+    WantsWait = OnRowsReady && !waits_ && (storage_->Items.size() >= told_ + EarlyRows || untoldSize_ >= EarlySize);
 }
 
 // A small result has arrived as a whole, and gets memory of just its size.
 void RowReader::ReserveFor(RowBatch rows) {
     const auto itemSize = sizeof(Item) + readers_.size() * sizeof(Cell);
     std::size_t count = 0, size = 0;
-    for (std::span<const std::byte> row; rows.Next(row); ++count) size += itemSize + (KeepsRows() ? (row.size() + 7) & ~7ull : 0);
+    for (std::span<const std::byte> row; rows.Next(row); ++count)
+        size += itemSize + (keepsRows_ || keepsAll_ ? (row.size() + 7) & ~7ull : 0);
     storage_->Memory.Reserve(size);
     storage_->Items.reserve(count);
 }
 
 void RowReader::AddRow(std::span<const std::byte> row) {
-    if (KeepsRows()) row = AsBytes(storage_->Memory.Copy(AsText(row)));
-    if (!styledRows_.AreKept()) [[likely]]
+    if (keepsRows_ || keepsAll_) row = AsBytes(storage_->Memory.Copy(AsText(row)));
+    if (!keepsAll_) [[likely]]
         return ReadRow(row);
-    styledRows_.Keep(row);
+    rows_.push_back(row);
     try {
-        if (!styledRows_.IsUnreadable()) ReadRow(row);
+        if (!waits_) ReadRow(row);
     } catch (const EConvertError&) {
-        styledRows_.SetUnreadable();
+        waits_ = true;  // for another style
     }
 }
 
@@ -224,44 +221,23 @@ Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field, bool i
 // What can only be done when all rows have come
 
 void RowReader::Finish() {
-    if (const auto outdated = styledRows_.FindOutdated(settings_)) ReadAgain(*outdated);
-    if (unclearTypes_.empty()) return;
+    if (!std::exchange(keepsAll_, false)) return;
     try {
-        ReadWaitingRows();
+        if (!unclearTypes_.empty()) {
+            ReadWaitingRows();
+        } else if (waits_ || HasOtherStyle()) {
+            ReadAgain();
+        }
     } catch (const EUnexpectedResponse&) {
         connection_.GetProtocol().RaiseUnexpected();
     }
-}
-
-// The server has written the rows in another style than the one they were read in. Those that were on their way when it changed
-// are still in the old one.
-void RowReader::ReadAgain(const StyledRows::Result& result) {
-    const auto style = settings_;
-    const auto records = storage_;  // has the rows
-    Describe(result.Columns, true);
-    styledRows_.KeepNone();
-    for (auto row : result.Rows) {
-        row = AsBytes(storage_->Memory.Copy(AsText(row)));
-        if (!unclearTypes_.empty()) {
-            waitingRows_.push_back(row);
-            continue;
-        }
-        try {
-            ReadRow(row);
-        } catch (const EConvertError&) {
-            storage_->Items.pop_back();
-            const auto later = std::exchange(settings_, style);
-            ReadRow(row);
-            settings_ = later;
-        }
-    }
+    rows_.clear();
 }
 
 void RowReader::ReadWaitingRows() {
     SetSettings(connection_.GetCodecSettings());
     LookUpTypes(connection_, unclearTypes_);
     settings_.Money = connection_.GetCodecSettings().Money;
-    styledRows_.HaveToWait() ? ReadLaterSettings() : LookUpStyles();
     for (std::size_t i = 0; i < readers_.size(); ++i) {
         if (SetType(FieldOf(i))) continue;
         if (IsSuspended)
@@ -269,113 +245,119 @@ void RowReader::ReadWaitingRows() {
         HaveTextsOf(i);
         SetType(FieldOf(i));
     }
-    unclearTypes_.clear();
     FindStyledColumns();
+    if (IsStyleUnknown()) throw Exception("The DateStyle or TimeZone of these rows is unknown. Set it in a statement of its own");
+    unclearTypes_.clear();
     completesRecords_ = FieldsDescribed();
-    storage_->Items.reserve(waitingRows_.size());
-    for (const auto row : waitingRows_) ReadRow(row);
-    waitingRows_.clear();
-}
-
-// Those of a script.
-void RowReader::ReadLaterSettings() {
-    SetSettings(connection_.GetCodecSettings());
-    LookUpStyles();
-    if (settings_.DateStyle == TDateStyle::dsISO) return;
-    const auto isMoment = [this](const auto& one) {
-        if (!one->IsColumn()) return false;
-        const auto& field = static_cast<const TPgSQLFieldDesc&>(*one);
-        if (field.TypeOID == oidInterval || !IsStyled(field.TypeOID, settings_)) return false;
-        return IsRestyled(field) || FindBuiltInType(field.TypeOID);
-    };
-    if (styledRows_.IsStyleUnknown() && std::ranges::any_of(storage_->Fields, isMoment)) {
-        throw Exception("The DateStyle or TimeZone of these rows is unknown. Set it in a statement of its own");
-    }
+    storage_->Items.reserve(rows_.size());
+    for (const auto row : rows_) ReadRow(row);
 }
 
 // The column had another type when its format was chosen. The statement has run, and must not run again for that. So the server
-// writes the values once more, and their texts take the places of the values in the rows.
+// writes the rows once more, with the texts of these values. The others pass through as bytes.
 void RowReader::HaveTextsOf(std::size_t column) {
-    struct Texts final : ResultHandler {
+    struct Copies final : ResultHandler {
         void OnRows(RowBatch& rows) override {
-            if (HasText) RaiseUnexpectedResponse();
-            Found.emplace_back(AsText(ReadSingleValue(rows).Rest()));
-            HasText = true;
+            for (std::span<const std::byte> row; rows.Next(row);) Rows.emplace_back(AsText(row));
         }
-        void OnComplete(const CommandTag&) override {
-            if (!std::exchange(HasText, false)) RaiseUnexpectedResponse();
-        }
-        std::vector<std::string> Found;
-        bool HasText = false;
-    } texts;
-    struct Place {
-        std::span<const std::byte>& Row;
-        std::span<const std::byte> Value;
-    };
-    std::vector<Place> places;
-    for (auto& row : waitingRows_) {
-        WireReader reader(row), value;
-        if (reader.ReadWord() != readers_.size()) RaiseUnexpectedResponse();
-        for (std::size_t i = 0; i < column; ++i) reader.ReadValue(value);
-        if (reader.ReadValue(value)) places.push_back({row, value.Rest()});
-    }
+        std::vector<std::string> Rows;
+    } copies;
+    std::vector<std::uint32_t> types(readers_.size(), oidBytea);
+    std::vector<std::int16_t> formats(readers_.size(), BinaryFormat);
+    types[column] = FieldOf(column).TypeOID;
+    formats[column] = TextFormat;
+    std::string sql = "SELECT $1";
+    for (std::size_t i = 2; i <= types.size(); ++i) sql += ", $" + std::to_string(i);
 
-    const std::uint32_t type[] = {FieldOf(column).TypeOID};
-    PgRequest request(connection_.GetProtocol(), texts);
-    request.Parse("", "SELECT $1", type);
-    for (const auto& place : places) {
-        auto& out = request.BeginBind("", "", {&BinaryFormat, 1}, 1);
-        out.AppendBE<std::int32_t>(static_cast<std::int32_t>(place.Value.size()));
-        out.Append(place.Value);
-        request.EndBind({&TextFormat, 1});
+    PgRequest request(connection_.GetProtocol(), copies);
+    request.Parse("", sql, types);
+    for (const auto row : rows_) {
+        WireReader values(row);
+        if (values.ReadWord() != types.size()) RaiseUnexpectedResponse();
+        request.BeginBind("", "", {&BinaryFormat, 1}, types.size()).Append(values.Rest());
+        request.EndBind(formats);
         request.Execute("");
     }
     request.Run();
     FieldOf(column).TextFormat = true;
+    if (copies.Rows.size() != rows_.size()) RaiseUnexpectedResponse();
+    for (std::size_t i = 0; i < rows_.size(); ++i) rows_[i] = AsBytes(storage_->Memory.Copy(copies.Rows[i]));
+}
 
-    for (std::size_t i = 0; i < places.size(); ++i) {
-        const auto& [row, value] = places[i];
-        const auto& text = texts.Found.at(i);
-        const auto start = static_cast<std::size_t>(value.data() - row.data()), end = start + value.size();
-        ByteBuffer changed;
-        changed.Append(row.first(start - sizeof(std::int32_t)));
-        changed.AppendBE<std::int32_t>(static_cast<std::int32_t>(text.size()));
-        changed.Append(text);
-        changed.Append(row.subspan(end));
-        row = AsBytes(storage_->Memory.Copy(AsText(changed.Data())));
+// Dates in the style of the session
+
+namespace {
+
+bool Has(std::string_view script, std::string_view words) { return script.find(words) != script.npos; }
+
+bool SetsStyle(std::string_view script) {
+    return Has(script, "DATESTYLE") || Has(script, "TIMEZONE") || Has(script, "TIME ZONE");
+}
+
+auto StyleOf(const CodecSettings& settings) {
+    return std::tie(settings.DateStyle, settings.DateOrder, settings.TimeZone, settings.SqlIntervals);
+}
+
+}  // namespace
+
+bool RowReader::HasOtherStyle() const {
+    const bool hasChanged = connection_.GetSession()->Protocol.CountChanges() != changes_;
+    return hasChanged && !SetsStyle(script_) && StyleOf(settings_) != StyleOf(connection_.GetCodecSettings());
+}
+
+// In the style of now. Rows that were on their way when it changed are still in the old one.
+void RowReader::ReadAgain() {
+    const auto former = settings_;
+    const auto records = storage_;
+    Renew(storage_);
+    storage_->Fields.Share(records->Fields);
+    storage_->Sources.push_back(records);  // has the rows
+    ReadOn(connection_.GetCodecSettings());
+    for (const auto row : rows_) {
+        try {
+            ReadRow(row);
+        } catch (const EConvertError&) {
+            storage_->Items.pop_back();
+            const auto later = std::exchange(settings_, former);
+            ReadRow(row);
+            settings_ = later;
+        }
     }
 }
 
-// Dates and intervals inside of other values
+// A script tells what it has set when all of it has run. By then another statement may have set the style of these rows.
+bool RowReader::IsStyleUnknown() const {
+    if (!isLate_ || settings_.DateStyle == TDateStyle::dsISO || !SetsStyle(script_)) return false;
+    const auto isMoment = [this](auto type) { return type != oidInterval && IsStyled(type, settings_); };
+    return (changesBehind_ || Has(script_, "SET LOCAL")) && std::ranges::any_of(unclearTypes_, isMoment);
+}
 
 bool RowReader::IsRestyled(const TPgSQLFieldDesc& field) const {
     if (HasLastingStyles(settings_) || options_.AllFieldsAsText) return false;
     return !options_.KeepsStyles || connection_.GetTypes().GetRowType(field.TypeOID);  // members are read from such a text
 }
 
-void RowReader::LookUpStyles() {
-    if (HasLastingStyles(settings_)) return;
-    auto& types = connection_.GetTypes();
-    std::vector<std::uint32_t> oids;
-    for (const auto& field : storage_->Fields) {
-        if (!field->IsColumn()) continue;
-        const auto& column = static_cast<const TPgSQLFieldDesc&>(*field);
-        if (IsRestyled(column) && types.NeedsStyles(column.TypeOID)) oids.push_back(column.TypeOID);
-    }
-    if (!oids.empty()) types.LookUpStyles(oids, CatalogQueryOf(connection_));
-    settings_.StyledTypes = types.GetStyledTypes();
-}
-
+// Those that have dates or intervals inside of other values.
 void RowReader::FindStyledColumns() {
     for (auto& reader : readers_) reader.StyledType = 0;
     if (HasLastingStyles(settings_)) return;
+    std::vector<const TPgSQLFieldDesc*> columns;
+    std::vector<std::uint32_t> unknownTypes;
+    auto& types = connection_.GetTypes();
     for (const auto& field : storage_->Fields) {
         if (!field->IsColumn()) continue;
         const auto& column = static_cast<const TPgSQLFieldDesc&>(*field);
         const auto family = FamilyOf(column.Stored().DataType);
         const bool isText = family == PgFamily::Text || family == PgFamily::WideText || HasParts(family);  // not a date itself
-        if (!isText || !IsRestyled(column) || !IsStyled(column.TypeOID, settings_)) continue;
-        readers_[static_cast<std::size_t>(column.ActualFieldNo)].StyledType = column.TypeOID;
+        if (!isText || !IsRestyled(column)) continue;
+        columns.push_back(&column);
+        if (types.NeedsStyles(column.TypeOID)) unknownTypes.push_back(column.TypeOID);
+    }
+    if (!unknownTypes.empty()) types.LookUpStyles(unknownTypes, CatalogQueryOf(connection_));
+    settings_.StyledTypes = types.GetStyledTypes();
+    for (const auto* column : columns) {
+        auto& reader = readers_[static_cast<std::size_t>(column->ActualFieldNo)];
+        if (IsStyled(column->TypeOID, settings_)) reader.StyledType = column->TypeOID;
     }
 }
 
@@ -392,9 +374,7 @@ void RowReader::ReadStyled(std::string_view value, std::uint32_t type, Decoder d
 void RowReader::ReadOn(const CodecSettings& settings) {
     const bool wereLasting = HasLastingStyles(settings_);
     SetSettings(settings);
-    if (HasLastingStyles(settings_) == wereLasting) return;
-    LookUpStyles();
-    FindStyledColumns();
+    if (HasLastingStyles(settings_) != wereLasting) FindStyledColumns();
 }
 
 // COPY ... TO STDOUT
@@ -403,8 +383,6 @@ void RowReader::OnCopyOut() {
     HasFields = true;
     Describe({{.Name = "STDOUT", .TypeOID = oidBytea, .TypeSize = -1, .TypeModifier = -1, .FormatCode = BinaryFormat}});
     copied_.emplace();
-    copied_->AppendBE<std::int16_t>(1);
-    copied_->AppendBE<std::int32_t>(0);
 }
 
 void RowReader::OnCopyData(std::span<const std::byte> piece) {
@@ -416,10 +394,10 @@ void RowReader::OnCopyData(std::span<const std::byte> piece) {
 
 void RowReader::OnComplete(const CommandTag& tag) {
     CommandResult::OnComplete(tag);
-    styledRows_.OnComplete(tag);
+    hasRun_ = true;
+    if (isLate_) changesBehind_ |= connection_.GetSession()->Protocol.CountChanges() != changes_ || tag.CommandName == "ROLLBACK";
     if (!copied_) return;
-    const auto row = copied_->Data();
-    StoreBE<std::int32_t>(row.data() + 2, static_cast<std::int32_t>(row.size() - 6));
-    AddRow(row);
+    const auto content = storage_->Memory.Copy(AsText(copied_->Data()));
+    readers_[0].Decode(content, *storage_->AppendItem()->Cells(), {settings_, storage_->Memory});
     copied_.reset();
 }

@@ -11,21 +11,18 @@
 #include "pg/format/FieldDesc.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/statement/CommandResult.h"
-#include "pg/statement/StyledRows.h"
 #include "pg/values/CodecSettings.h"
 
 class TPgSQLConnection;
 
-// How the values of a column become cells.
 struct ColumnReader {
     Decoder Decode = nullptr;
-    std::uint32_t StyledType = 0;  // its type, when the texts have dates or intervals in the styles of the session inside
+    std::uint32_t StyledType = 0;  // that of the column, when its texts have dates or intervals inside
 };
 
-// What a description of columns comes to. The next result takes the layout over when its description and options are the same.
+// What a description of columns comes to. The next reader with the same options takes it over for the same columns.
 struct RowLayout {
     TPgSQLItemDescs Columns;
-    PgFieldOptions Options;
     PgTypeOptions TypeOptions;
     TFieldDescs Fields;
     std::vector<ColumnReader> Readers;
@@ -50,8 +47,7 @@ public:
 
     const PgFieldOptions& GetOptions() const { return options_; }
     const RecordStorage& GetRecords() const { return *storage_; }
-    // The value of a column with its own type, however the options show it. isExact: numbers of the types numeric and money come
-    // as a TPgNumeric, with all their digits.
+    // With the column's own type, however the options show it. isExact: numeric and money come as a TPgNumeric.
     Variant ReadValue(const Item& record, const TFieldDesc& field, bool isExact) const;
 
     // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
@@ -60,7 +56,7 @@ public:
     // Those of the session when it sent the next rows, if they are not those of the description. May ask the server.
     virtual void ReadOn(const CodecSettings& settings);
 
-    void Begin(const std::shared_ptr<const ParsedSql>& sql) override;
+    void Begin(const ParsedSql& sql) override;
     void Restart() override;
     void OnFields(const TPgSQLItemDescs& fields) override;
     void OnRows(RowBatch& rows) override;
@@ -84,13 +80,11 @@ protected:
     std::shared_ptr<RecordStorage>& storage_;
 
 private:
-    // The plain way: a description gives each column a decoder, and these read the rows.
     void SetSettings(const CodecSettings& settings);
     TPgSQLFieldDesc& FieldOf(std::size_t column) const;  // before FieldsDescribed
     bool SetType(TPgSQLFieldDesc& field);                // false when nobody here reads its values in their present format
     bool TakeLayout(const TPgSQLItemDescs& columns);
     void KeepLayout(const TPgSQLItemDescs& columns);
-    bool KeepsRows() const { return keepsRows_ || styledRows_.AreKept(); }
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
     void ReadRow(std::span<const std::byte> row);  // whose bytes stay
@@ -98,13 +92,13 @@ private:
     // What can only be done when all rows have come.
     bool IsUnclear(const TPgSQLFieldDesc& field, bool isResult) const;
     void ReadWaitingRows();
-    void ReadLaterSettings();
     void HaveTextsOf(std::size_t column);
-    void ReadAgain(const StyledRows::Result& result);
 
-    // Dates and intervals inside of other values.
+    // Dates in texts have the DateStyle and TimeZone of the session. The server tells behind the rows when these have changed.
+    bool HasOtherStyle() const;
+    void ReadAgain();
+    bool IsStyleUnknown() const;
     bool IsRestyled(const TPgSQLFieldDesc& field) const;
-    void LookUpStyles();
     void FindStyledColumns();
     void ReadStyled(std::string_view value, std::uint32_t type, Decoder decode, Cell& cell) const;
 
@@ -112,9 +106,15 @@ private:
     bool keepsRows_ = false;             // some cells point into their row
     bool completesRecords_ = false;
     std::vector<std::uint32_t> unclearTypes_;  // of columns whose type is not known yet, or may have changed
-    std::vector<std::span<const std::byte>> waitingRows_;
-    StyledRows styledRows_{connection_};
-    std::optional<ByteBuffer> copied_;  // the row that a COPY fills, as the server would send it
+    bool keepsAll_ = false;                    // the rows as they came, to read them later, or once more in another style
+    bool waits_ = false;                       // until then none is read
+    std::vector<std::span<const std::byte>> rows_;
+    std::string script_;                // the text that runs, in capitals, when it has several statements
+    bool hasRun_ = false;               // a statement of it
+    bool isLate_ = false;               // such a statement was before this result, and may have set its style
+    bool changesBehind_ = false;        // a later one may have, too
+    std::uint64_t changes_ = 0;         // of the session, when the result was described
+    std::optional<ByteBuffer> copied_;  // what a COPY has sent
     std::size_t told_ = 0;              // records that OnRowsReady was called with
     std::size_t untoldSize_ = 0;        // of the rows since
 };

@@ -82,7 +82,7 @@ void TPgSQLLoader::InternalPrepare() {
 void TPgSQLLoader::WriteRow(std::span<const Variant> given) {
     Guarded([&] {
         std::vector<Variant> sent;
-        if (std::ranges::any_of(given, IsBlob)) given = sent = GetSentValues(given);
+        if (std::ranges::any_of(given, BlobOf)) given = sent = GetSentValues(given);
         if (mayLackMoneyForm_) ReadMoneyForm(given);
         const bool fitsBinary = std::ranges::equal(types_, given, CanWriteBinary);
         if (copy_ && binary_ && !fitsBinary) EndCopy();

@@ -205,7 +205,7 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
         if (inBlocks && hasTransaction) options.RowLimit = FetchRows;
         command_.Run(*reader, options);
     }
-    OutputParams(command_).Set(*reader, options, false);
+    SetOutputs(command_, *reader, options);
     returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
     if (!reader->IsSuspended) {
@@ -314,10 +314,12 @@ void TPgSQLRecordSet::InternalOpen() {
     command_.FindParams();
     // Before it has changed anything.
     if (command_.GetConnection().TellErrors([this] { return NeverReturnsRows(); })) RaiseNoRows();
-    if (const auto* cursor = command_.FindRefCursorParam()) {
+    const auto isCursor = [](const auto& param) { return param->IsOutput() && param->DataType == dtCursor; };
+    const auto cursor = std::ranges::find_if(command_.Params, isCursor);
+    if (cursor != command_.Params.end()) {
         returnsRows_ = false;
         command_.Execute();
-        if (const auto name = cursor->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
+        if (const auto name = (*cursor)->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
     } else {
         Run(1);
     }
@@ -441,7 +443,7 @@ bool TPgSQLRecordSet::Fetch() {
             ClosePortal();
         }
         CountReturned(storage_->Items.size() - before);
-        OutputParams(command_).Add(*reader, before);
+        AddOutputs(command_, *reader, before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
         if (FetchLargeObjects) ReadLargeObjects(before);
     } catch (...) {

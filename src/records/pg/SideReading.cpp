@@ -70,7 +70,8 @@ std::shared_ptr<TPgSideReading> TPgSideReading::Begin(TPgSQLCommand& command) {
     auto& protocol = first.GetProtocol();
     const auto& sql = *command.GetParsedSQL();
     const bool canHaveOne = first.Settings.MultipleConnections && first.VersionIsEqualOrHigher(9, 1) && protocol.KeepsPlans();
-    if (!canHaveOne || FindBlobs(command.Params, 0, 1) != BlobKind::None) return nullptr;
+    const auto hasBlob = [](const auto& param) { return std::ranges::any_of(param->GetValues(), BlobOf); };
+    if (!canHaveOne || std::ranges::any_of(command.Params, hasBlob)) return nullptr;
     if (!sql.CallsOnlyKnownFunctions || sql.DependsOnSession) return nullptr;
     try {
         const auto& facts = AskForFacts(first, false);

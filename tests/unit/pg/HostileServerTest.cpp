@@ -160,7 +160,7 @@ TEST_F(HostileServerTest, AnswersSomethingElse) {
     for (const auto& [what, run, how] : {
              Case{"no text", asTexts, Repeat('D', 0, "SELECT $1")},
              Case{"too many texts", asTexts, Repeat('D', 100'000, "SELECT $1")},
-             Case{"NULL for a text", asTexts, Replace('D', "SELECT $1", std::string("\0\1\xff\xff\xff\xff", 6))},
+             Case{"a text in no column", asTexts, Replace('D', "SELECT $1", Row({}))},
              Case{"a text in two columns", asTexts, Replace('D', "SELECT $1", Row({"{5}", "{5}"}))},
              Case{"fewer parameters", [this] { return Failure("SELECT :a::int", {std::int64_t{1}}); },
                   Replace('t', "SELECT", std::string(2, '\0'))},
