@@ -92,9 +92,16 @@ public:
     // call is to be created once more.
     bool ForgetOutdatedCall(const EPgError& failure);
 
-    // The next run reads the rows of a cursor that a call has left open, by the name in its output parameter. A record set of the
-    // call reads the first one by itself.
+    // The cursors that a call opens, for programs in C++ (CommandCursors.cpp)
+
+    // The next run reads the rows of a cursor that a function has left open, by the name it returned.
     void SetCursor(std::string_view name);
+    // A record set of a call reads the rows of the first cursor. The output parameter of the next one that is open, or nullptr:
+    //
+    //     while (const auto* cursor = rows.GetCommand().NextRefCursorParam()) {
+    //         others.GetCommand().SetCursor(cursor->GetItemValue().ToText());
+    //         others.Open(); ... }
+    const TParamDesc* NextRefCursorParam(bool isFirst = false);  // isFirst: that of the first one, before the call
 
     // For record sets, which run the statement in other ways than Execute, too: as a cursor, in blocks, on another session
 
@@ -141,6 +148,7 @@ private:
     int runs_ = 0;                   // one may run inside the other
     std::atomic<int> textUses_ = 0;  // by runs of its own
     bool isCallKnown_ = false;       // the catalog was not asked for the last call
+    int nextCursor_ = 0;             // the parameter behind the one that was found last
 };
 
 // Also for another command, which runs in the place of this one. Waits for the end of a BreakExec, which would hit the next

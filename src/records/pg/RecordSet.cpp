@@ -314,12 +314,10 @@ void TPgSQLRecordSet::InternalOpen() {
     command_.FindParams();
     // Before it has changed anything.
     if (command_.GetConnection().TellErrors([this] { return NeverReturnsRows(); })) RaiseNoRows();
-    const auto isCursor = [](const auto& param) { return param->IsOutput() && param->DataType == dtCursor; };
-    const auto cursor = std::ranges::find_if(command_.Params, isCursor);
-    if (cursor != command_.Params.end()) {
+    if (const auto* cursor = command_.NextRefCursorParam(true)) {
         returnsRows_ = false;
         command_.Execute();
-        if (const auto name = (*cursor)->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
+        if (const auto name = cursor->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
     } else {
         Run(1);
     }

@@ -305,9 +305,9 @@ TEST_F(MetaDataTest, ReadsBehindACursor) {
     rows.GetCommand().CreateProcCall("several");
     rows.Open();
     auto found = Show(rows);
-    for (const int other : {2, 4}) {
+    while (const auto* cursor = rows.GetCommand().NextRefCursorParam()) {
         TPgSQLRecordSet others(connection);
-        others.GetCommand().SetCursor(rows.GetCommand().Params[other].GetItemValue().ToText());
+        others.GetCommand().SetCursor(cursor->GetItemValue().ToText());
         others.Open();
         found += Show(others);
     }
