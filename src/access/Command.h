@@ -73,6 +73,8 @@ public:
     virtual void Execute() = 0;
     // Runs the statement once for each item of the parameter arrays, all or nothing.
     virtual void ExecuteBatch(int iterations, int offset = 0) = 0;
+    // How many of these runs one statement can have the values of.
+    virtual int GetBatchIterationsLimit(int iterations) const { return iterations; }
     // From any thread, while another one waits in Execute.
     virtual void BreakExec() = 0;
 

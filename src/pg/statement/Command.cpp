@@ -165,6 +165,18 @@ void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
     });
 }
 
+int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
+    const int markers = std::clamp(static_cast<int>(parsed_->Markers.size()), 1, MaxParameters);
+    const int limit = MaxParameters / markers;
+    if (iterations <= limit) return iterations;
+    int part = 1, rest = iterations;
+    for (const int prime : {7, 5, 3, 2}) {
+        for (; rest % prime == 0 && part * prime < limit; rest /= prime) part *= prime;
+        if (part * prime == limit) return limit;
+    }
+    return part >= 2 && part >= limit / 5 ? part : limit;  // much smaller ones cost more than an odd rest
+}
+
 void TPgSQLCommand::CheckBatch(int items) {
     FindParams();
     if (!CanBatch()) throw Exception("The SQL statement is not allowable for a bulk operation");
@@ -286,8 +298,7 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     const auto& params = withoutBlobs ? *withoutBlobs : Params;
     // A batch that fails costs an open transaction. One with more values than a statement takes is spared that.
     constexpr std::string_view savepoint = "savepoint_bu";
-    const auto values = std::ssize(parsed_->Markers) * options.Items;
-    const bool isLong = options.Items > 1 && values > MaxParameters && protocol.TransactionStatus() == 'T';
+    const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items && protocol.TransactionStatus() == 'T';
     if (isLong) transaction.Savepoint(savepoint);
     const OnFailure undo([&] {
         if (isLong) transaction.RollbackToSavepoint(savepoint);

@@ -79,7 +79,8 @@ public:
     // as one batch, all or nothing, other statements one after the other, and the last one's rows stay.
     void Execute(RowReader& reader, int items = 1);
     void ExecuteBatch(int iterations, int offset = 0) override;
-    void BreakExec() override;  // from any thread; does nothing unless this command runs
+    int GetBatchIterationsLimit(int iterations) const override;  // if possible, equal parts of a longer batch
+    void BreakExec() override;                                   // from any thread; does nothing unless this command runs
 
     // Calls of functions and procedures (CommandProc.cpp)
 

@@ -191,6 +191,20 @@ TEST_F(CommandTest, WideBatchStaysWithinTheParameterLimit) {
     EXPECT_EQ(Run("SELECT count(*), sum(c0 + c699), max(c350) FROM wide"), "150,104850,350;");
 }
 
+TEST_F(CommandTest, LongBatchesAreCutIntoEqualParts) {
+    const struct {
+        int Markers, Runs, Expected;
+    } cases[] = {{3, 10, 10},      {3, 21845, 21845}, {3, 100000, 12500}, {3, 21846, 21845}, {1, 70000, 35000},
+                 {218, 1000, 250}, {218, 1009, 300},  {218, 1650, 300},   {0, 65536, 32768}};
+    for (const auto& [markers, runs, expected] : cases) {
+        std::string sql = "DELETE FROM a WHERE b IN (0";
+        for (int i = 0; i < markers; ++i) sql += ", :same";
+        TPgSQLCommand command(connection);
+        command.SetSQL(sql + ")");
+        EXPECT_EQ(command.GetBatchIterationsLimit(runs), expected) << markers << " markers, " << runs << " runs";
+    }
+}
+
 TEST_F(CommandTest, FailedBatchStoresNothing) {
     Run("CREATE TEMP TABLE numbers(n int2 UNIQUE)");
     std::vector<Values> table;
