@@ -132,7 +132,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
         if (wantsTuples && !hasCasts && hasOneResult) whileReading.emplace(reader, records_, unlocked, early, limit);
         command_.Execute(reader, items);
         rowsAffected = command_.GetRowsAffected();
-        lastRowId = connection.LastInsertOID;
+        lastRowId = command_.GetLastOID();
         if (!reader.HasFields) return;
         rows = records_;
         if (!hasCasts) return;

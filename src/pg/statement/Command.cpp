@@ -277,7 +277,7 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
 
 void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
     rowsAffected_ = rowsAffected;
-    connection_.LastInsertOID = result.LastInsertOID;
+    lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }
 
 // What the server is sent

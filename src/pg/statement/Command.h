@@ -81,6 +81,7 @@ public:
     void ExecuteBatch(int iterations, int offset = 0) override;
     int GetBatchIterationsLimit(int iterations) const override;  // if possible, equal parts of a longer batch
     void BreakExec() override;                                   // from any thread; does nothing unless this command runs
+    std::int64_t GetLastOID() const { return lastOid_; }
 
     // Calls of functions and procedures (CommandProc.cpp)
 
@@ -123,7 +124,7 @@ private:
     void SetText(std::shared_ptr<const ParsedSql> sql, std::string userText);  // the parameters stay
     void CheckText() const;
 
-    // Each calls the next one; Run is between the second and the third.
+    // Execute calls RunItems, that calls Run, and so on: RunInTransaction, then Send.
     void RunItems(const RunOptions& options, bool isBatch);  // for nobody who reads the rows
     void RunItems(RowReader& reader, RunOptions options);
     void RunInTransaction(CommandResult& result, const RunOptions& options);
@@ -145,6 +146,7 @@ private:
     TPgSQLConnection& connection_;
     std::shared_ptr<const ParsedSql> parsed_ = std::make_shared<ParsedSql>();
     TPgSQLItemDescs columns_;
+    std::int64_t lastOid_ = 0;
     std::mutex breakMutex_;
     int runs_ = 0;                   // one may run inside the other
     std::atomic<int> textUses_ = 0;  // by runs of its own

@@ -15,6 +15,7 @@
 
 class TPgSQLConnection;
 
+// How the values of a column become cells.
 struct ColumnReader {
     Decoder Decode = nullptr;
     std::uint32_t StyledType = 0;  // that of the column, when its texts have dates or intervals inside
