@@ -329,7 +329,8 @@ void RowReader::ReadAgain() {
 bool RowReader::IsStyleUnknown() const {
     if (!isLate_ || settings_.DateStyle == TDateStyle::dsISO || !SetsStyle(script_)) return false;
     const auto isMoment = [this](auto type) { return type != oidInterval && IsStyled(type, settings_); };
-    return (changesBehind_ || Has(script_, "SET LOCAL")) && std::ranges::any_of(unclearTypes_, isMoment);
+    return (changesBehind_ || Has(script_, "SET LOCAL") || Has(script_, "SET_CONFIG")) &&
+           std::ranges::any_of(unclearTypes_, isMoment);
 }
 
 bool RowReader::IsRestyled(const TPgSQLFieldDesc& field) const {

@@ -57,7 +57,7 @@ void StatementRun::SplitItems() {
     const auto& statements = connection_.GetKnownStatements();
     std::map<ParameterTypes, std::shared_ptr<KnownStatement>> ofBatch;
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
-        auto kinds = types_.GetKinds(item, end);
+        auto kinds = types_.GetKinds(item);
         int next = item + 1;
         while (next < end && types_.HasKinds(next, kinds)) ++next;
         std::shared_ptr<KnownStatement> only;
@@ -284,11 +284,15 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
     std::optional<TextDescriber> describer;
     try {
         describer.emplace(connection_, sql_, *text_, types_, options_, result_);
-        std::set<KnownStatement*> found;
-        for (const auto& range : ranges_) {
-            if (!found.insert(range.Known.get()).second) continue;
-            Learn(range.Known, declaredTypes.empty() ? FindTypes(*describer, sql_, types_, *range.Known, refusal_)
-                                                     : GetKnown(describer->Describe(declaredTypes), declaredTypes));
+        if (declaredTypes.empty()) {
+            std::set<std::shared_ptr<KnownStatement>> all;  // for each kind one
+            for (const auto& range : ranges_) all.insert(range.Known);
+            std::vector<KnownStatement> found;
+            for (const auto& known : all) found.push_back(*known);
+            FindTypes(*describer, sql_, types_, found, refusal_);
+            for (std::size_t i = 0; const auto& known : all) Learn(known, std::move(found[i++]));
+        } else {
+            Learn(ranges_.front().Known, GetKnown(describer->Describe(declaredTypes), declaredTypes));
         }
     } catch (const EPgError&) {
         RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
@@ -378,6 +382,11 @@ void StatementRun::AddBatch(PgRequest& request) const {
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
     for (const auto& range : ranges_) {
         const auto& known = *range.Known;
+        constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
+        if (!std::ranges::equal(known.Columns, GetFirst().Columns, {}, typeOf, typeOf))
+            throw Exception(
+                "The rows of this batch would return values of several types. Write one type behind the markers, such as "
+                "?::float, or run them one by one");
         const auto formats = GetResultFormats(known);
         ParamBinder binder(sql_, params_, known.WireTypes, AreTypesSure(), settings);
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {

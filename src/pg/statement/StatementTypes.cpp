@@ -90,24 +90,15 @@ std::uint32_t StatementTypes::FindKind(std::size_t param, int item) const {
     return isStored ? 0 : GetKind(value);
 }
 
-// None, where its type chooses no function.
-bool StatementTypes::IsGap(std::size_t param, int item) const {
-    return !IsCalculatedWith(GetPlace(param)) && GetValue(param, item).IsNull();
-}
-
-ParameterTypes StatementTypes::GetKinds(int item, int end) const {
+ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
-    for (std::size_t i = 0; i < kinds.size(); ++i) {
-        int next = item;
-        while (next + 1 < end && IsGap(i, next)) ++next;
-        kinds[i] = FindKind(i, next);
-    }
+    for (std::size_t i = 0; i < kinds.size(); ++i) kinds[i] = FindKind(i, item);
     return kinds;
 }
 
 bool StatementTypes::HasKinds(int item, const ParameterTypes& kinds) const {
     for (std::size_t i = 0; i < kinds.size(); ++i) {
-        if (FindKind(i, item) != kinds[i] && !IsGap(i, item)) return false;
+        if (FindKind(i, item) != kinds[i]) return false;
     }
     return true;
 }

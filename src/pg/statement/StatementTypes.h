@@ -37,8 +37,8 @@ public:
     MarkerPlace GetPlace(std::size_t param) const {  // a call has none, and neither has a text with the server's own $1
         return param < sql_.Places.size() ? sql_.Places[param] : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
     }
-    // Of the values of an item, 0 where they do not matter. None has that of the next one behind it, up to the end of a batch.
-    ParameterTypes GetKinds(int item, int end) const;
+    // Of the values of an item, 0 where they do not matter.
+    ParameterTypes GetKinds(int item) const;
     bool HasKinds(int item, const ParameterTypes& kinds) const;
     bool IsLeftToServer(std::size_t param) const;  // until it infers a type that would round the value
     // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
@@ -71,7 +71,6 @@ public:
 
 private:
     std::uint32_t FindKind(std::size_t param, int item) const;
-    bool IsGap(std::size_t param, int item) const;
     bool ReadsTexts(const KnownStatement& known) const;
     bool AreTextsExact(bool haveStyles) const;
     bool MayReturnStyles() const;  // as a new text

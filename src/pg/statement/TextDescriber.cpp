@@ -20,10 +20,10 @@ void TextDescriber::Begin() {
     connection_.GetInternalTransaction().AddBegin(*request_);
 }
 
-StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes, const KnownStatement* last, bool isTrial) {
+StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes, Others others, bool isTrial) {
     if (isTrial) request_->Prelude(BeginTrial);
-    if (last) {
-        request_->Parse("", text_, last->First.Declared);
+    for (const auto& types : others) {
+        request_->Parse("", text_, types);
         request_->DescribeStatement("");
     }
     auto description = request_->Describe(text_, declaredTypes);
@@ -63,23 +63,22 @@ bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     return true;
 }
 
-std::optional<StatementDescription> TextDescriber::DescribeAgain(const KnownStatement& last) {
-    auto description = TryDescribing(last.DeclaredTypes, &last);
-    const auto first = std::exchange(result_.Descriptions, {});
+std::vector<StatementDescription> TextDescriber::DescribeTogether(std::span<const ParameterTypes> declaredTypes) {
+    auto last = TryDescribing(declaredTypes.back(), declaredTypes.first(declaredTypes.size() - 1));
+    auto descriptions = std::exchange(result_.Descriptions, {});
     result_.Restart();
-    const bool isSame = description && description->ParamTypes == last.ParamTypes && first.size() == 1 &&
-                        first[0].ParamTypes == last.First.Inferred;
-    return isSame ? std::move(description) : std::nullopt;
+    if (last) descriptions.push_back(std::move(*last));
+    if (descriptions.size() != declaredTypes.size()) descriptions.clear();
+    return descriptions;
 }
 
-std::optional<StatementDescription> TextDescriber::TryDescribing(const ParameterTypes& declaredTypes,
-                                                                 const KnownStatement* last) {
+std::optional<StatementDescription> TextDescriber::TryDescribing(const ParameterTypes& declaredTypes, Others others) {
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
     const bool isTrial = status == 'T';
     bool isAboutTypes = false;
     try {
-        return Describe(declaredTypes, last, isTrial);
+        return Describe(declaredTypes, others, isTrial);
     } catch (const EPgError& error) {
         isAboutTypes = IsAboutTypes(error.ErrorCode);
         refusal_ = error;

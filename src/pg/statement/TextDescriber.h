@@ -1,7 +1,9 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
+#include <vector>
 
 #include "pg/protocol/Request.h"
 #include "pg/session/KnownStatements.h"
@@ -26,17 +28,19 @@ public:
     bool MayHaveMoved() const { return mayHaveMoved_; }  // to another server, since the last description
 
     // With these types of parameters. An error ends the transaction.
-    StatementDescription Describe(const ParameterTypes& declaredTypes) { return Describe(declaredTypes, nullptr, false); }
+    StatementDescription Describe(const ParameterTypes& declaredTypes) { return Describe(declaredTypes, {}, false); }
 
-    // Nothing when the server refuses the text because of types. Then an open transaction is as it was.
-    std::optional<StatementDescription> TryDescribing(const ParameterTypes& declaredTypes, const KnownStatement* last = nullptr);
+    // Nothing when the server refuses the text because of types. Then an open transaction is as it was. The result hears what the
+    // text is with the types of the others.
+    using Others = std::span<const ParameterTypes>;
+    std::optional<StatementDescription> TryDescribing(const ParameterTypes& declaredTypes, Others others = {});
     const EPgError& GetRefusal() const { return *refusal_; }  // why there was nothing
-    // Nothing when the last run no longer tells which types suit the text.
-    std::optional<StatementDescription> DescribeAgain(const KnownStatement& last);
+    // The same with several sets of types in one round trip; nothing when one is refused.
+    std::vector<StatementDescription> DescribeTogether(std::span<const ParameterTypes> declaredTypes);
 
 private:
     void Begin();
-    StatementDescription Describe(const ParameterTypes& declaredTypes, const KnownStatement* last, bool isTrial);
+    StatementDescription Describe(const ParameterTypes& declaredTypes, Others others, bool isTrial);
     bool LookUpTypesOf(const StatementDescription& description);
 
     TPgSQLConnection& connection_;

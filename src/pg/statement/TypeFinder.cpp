@@ -1,6 +1,7 @@
 #include "pg/statement/TypeFinder.h"
 
 #include <algorithm>
+#include <array>
 #include <string_view>
 #include <tuple>
 #include <utility>
@@ -34,26 +35,26 @@ std::pair<std::size_t, std::size_t> FindSurroundings(std::string_view text, std:
 class TypeFinder {
 public:
     TypeFinder(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, KnownStatement& known)
-        : describer_(describer), sql_(sql), rules_(rules), known_(known), kinds_(known.Kinds), types_(known.DeclaredTypes) {}
+        : describer_(describer),
+          sql_(sql),
+          rules_(rules),
+          known_(known),
+          kinds_(known.Kinds),
+          types_(known.DeclaredTypes),
+          accepted_(types_) {}
 
-    void Find(std::optional<EPgError> refusal) {
-        if (const auto description = known_.IsNew ? std::nullopt : describer_.DescribeAgain(known_)) {
-            rules_.Interpret(*description, known_);
-            accepted_ = types_;
-            if (!DeclareMore()) return;
-        } else {
-            known_ = rules_.GetUnknown(kinds_);
-        }
-        do {
-            rules_.Interpret(Settle(std::exchange(refusal, {})), known_);
-        } while (DeclareMore());
+    const ParameterTypes& GetTypes() const { return types_; }  // to be declared
+    void Accept(const StatementDescription& description) {
+        rules_.Interpret(description, known_);
+        accepted_ = types_;
     }
+    // Has the text described with these types, or with others in place of those that it refuses.
+    StatementDescription Settle(std::optional<EPgError> refusal);
+    bool DeclareMore();
 
 private:
     using Params = std::vector<std::size_t>;
 
-    StatementDescription Settle(std::optional<EPgError> refusal);
-    bool DeclareMore();
     bool ChangeTypes(const Params& params);
     Params FindMeant(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
@@ -69,7 +70,6 @@ private:
     std::vector<bool> areInnocent_;  // the parameters whose types have nothing to do with the present error
 };
 
-// Has the text described with these types, or with others in place of those that it refuses.
 StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     constexpr int maxRefusals = 12;
     const auto missesTypes = [](const EPgError& error) { return error.ErrorCode == "42725" || error.Position == 0; };
@@ -79,10 +79,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     bool haveAllChanged = false;
     for (int count = 0;; ++count) {
         if (!refusal) {
-            if (auto description = describer_.TryDescribing(types_)) {
-                accepted_ = types_;
-                return *std::move(description);
-            }
+            if (auto description = describer_.TryDescribing(types_)) return *std::move(description);
             refusal = describer_.GetRefusal();
         }
         // What has been left to the server has not helped if that now misses its type.
@@ -141,7 +138,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
 // The likeliest to be meant by an error come first: what has just been declared, then values that the server may have taken for
 // texts, those that were declared before, texts, and at last what is left to a column.
 int TypeFinder::GetRank(std::size_t param) const {
-    if (!accepted_.empty() && types_[param] != accepted_[param]) return 0;
+    if (types_[param] != accepted_[param]) return 0;
     if (types_[param] != 0) return 2;
     return rules_.IsLeftToServer(param) ? 4 : kinds_[param] == 0 ? 3 : 1;
 }
@@ -189,9 +186,35 @@ TypeFinder::Params TypeFinder::FindMeant(const EPgError& refusal) const {
 
 }  // namespace
 
-KnownStatement FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, const KnownStatement& last,
-                         std::optional<EPgError> refusal) {
-    auto known = last;
-    TypeFinder(describer, sql, rules, known).Find(std::move(refusal));
-    return known;
+void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, std::span<KnownStatement> statements,
+               std::optional<EPgError> refusal) {
+    auto& only = statements.front();
+    if (statements.size() == 1 && !only.IsNew) {
+        const auto descriptions = describer.DescribeTogether(std::array{only.First.Declared, only.DeclaredTypes});
+        const bool isSame = descriptions.size() == 2 && descriptions[0].ParamTypes == only.First.Inferred &&
+                            descriptions[1].ParamTypes == only.ParamTypes;
+        if (isSame) {
+            rules.Interpret(descriptions[1], only);
+            if (!TypeFinder(describer, sql, rules, only).DeclareMore()) return;
+        }
+    }
+    std::vector<TypeFinder> finders;
+    for (auto& known : statements) {
+        known = rules.GetUnknown(known.Kinds);
+        finders.emplace_back(describer, sql, rules, known);
+    }
+    std::vector<TypeFinder*> open;
+    for (auto& finder : finders) open.push_back(&finder);
+    constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
+    while (!open.empty()) {
+        for (std::size_t start = 0; start < open.size(); start += maxTexts) {
+            const auto some = std::span(open).subspan(start, std::min(maxTexts, open.size() - start));
+            std::vector<ParameterTypes> types;
+            for (const auto* finder : some) types.push_back(finder->GetTypes());
+            const auto all = some.size() > 1 ? describer.DescribeTogether(types) : std::vector<StatementDescription>();
+            for (std::size_t i = 0; i < some.size(); ++i)
+                some[i]->Accept(all.empty() ? some[i]->Settle(std::exchange(refusal, {})) : all[i]);
+        }
+        std::erase_if(open, [](auto* finder) { return !finder->DeclareMore(); });
+    }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 
 #include "pg/session/KnownStatements.h"
 #include "pg/values/PgError.h"
@@ -9,12 +10,12 @@
 class StatementTypes;
 class TextDescriber;
 
-// Finds the types in which the parameters of a text are declared, for values of the same kinds as in the last run or the new one.
-// refusal: when it has run with the types that are sure.
+// Finds the types in which the parameters of a text are declared, for each of these statements, which are the same text for
+// values of other kinds. refusal: of the only one, when it has run with the types that are sure.
 //
 // What is sure without a question is declared first, then what the server would make something else of: StatementTypes has the
 // rules. When the text refuses a type, the error tells where. The markers there go on to their next types, until the text takes
 // them: from the inferred type to that of the value, from a float8 to a numeric, and at last to oidUnknown, which leaves them to
 // the server. All others keep theirs. Where nothing helps, that raises what the server has said first about the place.
-KnownStatement FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, const KnownStatement& last,
-                         std::optional<EPgError> refusal);
+void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, std::span<KnownStatement> statements,
+               std::optional<EPgError> refusal);
