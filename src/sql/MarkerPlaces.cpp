@@ -47,7 +47,7 @@ public:
         // Other queries in a UNION tell types, too.
         const auto &value = lexems_[value_], &clause = lexems_[value.Clause];
         const bool isSelected =
-            clause.Code == kwSelect && before.IsOneOf({kwSelect, syComma}) && !lexems_[value.Bracket].HasSeveral;
+            clause.Code == kwSelect && value_ == first_ && before.IsOneOf({kwSelect, syComma}) && !lexems_[value.Bracket].HasSeveral;
         const bool isListed = isSelected || clause.Code == kwValues;
         const bool isStored = lexems_[value_ - 1].Code == AssignmentCode || (isListed && lexems_[clause.Clause].Code == kwInsert);
         if (ends && isStored) return MarkerPlace::Column;

@@ -92,20 +92,23 @@ void SqlLexems::Add(int code, std::size_t start, std::size_t end) {
 // Notes what the bracket or CASE around a lexeme must tell about it to the markers there.
 void SqlLexems::NoteItem(int code, std::string_view text) {
     const bool isComma = code == syComma && clause_ == 0;
-    const bool isColumn = code == lkNumber && lexems_[clause_].IsOneOf({kwGroup, kwOrder});
-    if (isComma || isColumn || code == kwUnion || code == kwExcept || code == kwIntersect) lexems_[bracket_].HasSeveral = true;
-    const int before = lexems_.back().Code;
-    const bool isItem = lexems_[clause_].Code == kwCase ? before == kwThen || before == kwElse : clause_ == 0;
-    const bool isEmpty = code == MarkerCode || isComma || code == syClose || code == syCloseSquare || EqualsNoCase(text, "NULL");
+    if (isComma || code == kwUnion || code == kwExcept || code == kwIntersect) lexems_[bracket_].HasSeveral = true;
+    const auto beginsResult = [this](int lexem) { return (*this)[lexem].IsOneOf({kwThen, kwElse}); };
+    const bool isInCase = lexems_[clause_].Code == kwCase;
+    const bool isItem = isInCase ? beginsResult(Count() - 1) || beginsResult(Count() - 2) : clause_ == 0;
+    const bool isEmpty = SqlLexem{.Code = code}.IsOneOf({MarkerCode, syClose, syCloseSquare, kwWhen, kwElse, kwEnd}) || isComma ||
+                         EqualsNoCase(text, "NULL");
     if (isItem && !isEmpty) lexems_[clause_ ? clause_ : bracket_].HasTypes = true;
 }
 
 // IS DISTINCT FROM and BETWEEN ... AND are operators: all their words have the code of the first one. Behind INTO and a dot
-// stands a name, and so is a "set" that belongs to no UPDATE.
+// stands a name, and so are a SET without UPDATE, and a WITH, INSERT or UPDATE that does not begin a query: f(insert, update).
 int SqlLexems::JoinWords(int code) {
     const auto &last = lexems_.back(), &before = (*this)[Count() - 2];
     if (last.Code == syDot || last.Code == kwInto) return lkIdent;
     if (code == kwSet && lexems_[clause_].Code != kwUpdate) return lkIdent;
+    const bool isArgument = bracket_ > 0 && clause_ == 0 && (code == kwInsert || code == kwUpdate);
+    if ((isArgument || code == kwWith) && !last.IsOneOf({lkEnd, syOpen, sySemicolon})) return lkIdent;
     const bool isTest = last.Code == kwIs || (last.Code == kwNot && before.Code == kwIs);
     if (isTest && (code == kwDistinct || (code == kwFrom && last.Code == kwIs))) return kwIs;
     if (code == kwBetween) between_ = bracket_;

@@ -20,7 +20,7 @@ struct SqlLexem {
     std::size_t Start = 0;
     std::string_view Text;
     bool HasTypes = false;    // of a bracket or CASE: one of its items or results is more than a marker or NULL
-    bool HasSeveral = false;  // of a bracket: several arguments, queries in a UNION, or another use of a column, as GROUP BY 1
+    bool HasSeveral = false;  // of a bracket: several arguments, or queries in a UNION
 
     bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
     bool IsKeyword() const { return Code >= kwAll && Code < kwFirstType; }

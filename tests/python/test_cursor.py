@@ -572,6 +572,16 @@ class ParameterTypeTest(DatabaseTest):
                     told = [kind for kind, in self.cursor.execute("SELECT DISTINCT ON (number) kind FROM told ORDER BY number")]
                     self.assertEqual(told, ["int", "text", "float8", "text", "int", "int", "text", "float8"] * 3)
 
+    def test_rows_of_a_batch_have_types_of_their_own(self):
+        create_table("stock", "id int, number bigint, half numeric")
+        psql("INSERT INTO stock VALUES (1, 7), (2, 7)")
+        self.cursor.executemany("UPDATE stock SET half = coalesce(?, number) / 2 WHERE id = ?", [(2.5, 1), (None, 2)])
+        self.assertEqual([float(half) for half, in self.cursor.execute("SELECT half FROM stock ORDER BY id")], [1.25, 3])
+        for _ in range(2):  # 100.5 of a float8 is no number of a bigint
+            with self.assertRaisesRegex(self.connection.Error, "values of several types"):
+                self.cursor.executemany("UPDATE stock SET number = 0 WHERE id = ? RETURNING number * ?", [(1, 2), (2, 1.5)])
+            self.assertEqual(self.fetch("SELECT sum(number) FROM stock"), 14)
+
     def test_a_value_means_the_same_beside_others(self):
         """Some have types that the text refuses. That must not cost those of the others."""
         create_table("visits", "code varchar(9), price numeric, day date")

@@ -119,7 +119,7 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() {
     auto& protocol = connection_.GetProtocol();
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
         const bool declares = HasAny(ranges_.front().GetTypes());
-        attempt.MayBeRefused = declares || (known.IsNew && sql_.Text.find('$') != sql_.Text.npos);
+        attempt.MayBeRefused = declares || (known.IsNew && types_.MayBeRefused(options_.Item));
         attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
         attempt.TriesText = declares || types_.MayMissTypes();
     }

@@ -78,6 +78,16 @@ StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, 
 
 bool StatementTypes::MayMissTypes() const { return std::ranges::any_of(sql_.Places, IsCalculatedWith); }
 
+// The text may refuse a type or miss one, and a column a number. A parameter that the text has by itself has no value.
+bool StatementTypes::MayBeRefused(int item) const {
+    bool mayBeRefused = MayMissTypes() || std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers);
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        const auto& value = GetValue(i, item);
+        mayBeRefused |= !value.IsNull() && !value.IsText();
+    }
+    return mayBeRefused;
+}
+
 bool StatementTypes::IsLeftToServer(std::size_t param) const {
     const auto place = GetPlace(param);
     return place == MarkerPlace::Column || place == MarkerPlace::Cast || place == MarkerPlace::Compared;

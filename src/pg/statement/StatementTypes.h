@@ -62,6 +62,7 @@ public:
     // Whether the statement need not be described first: the values of these items are right, or refused before anything has run.
     bool CanRunAtOnce(const KnownStatement& known, int item, int end) const;
     bool MayMissTypes() const;                                // of texts, for f(:v) may be one of many functions
+    bool MayBeRefused(int item) const;                        // as a new text, which may run in another way
     bool MustProveFloats(const KnownStatement& known) const;  // when its columns come as texts, see FloatTexts
 
     // Whether the values of these items go the same way when the names of the text mean other tables and functions by now.
