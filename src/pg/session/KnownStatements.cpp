@@ -27,8 +27,3 @@ void KnownStatements::Remember(std::string_view text, const std::shared_ptr<Know
     ++count_;
     size_ += text.size();
 }
-
-void KnownStatements::Forget(std::string_view text, const ParameterTypes& kinds) {
-    const auto ofText = statements_.find(text);
-    if (ofText != statements_.end()) count_ -= ofText->second.erase(kinds);
-}

@@ -61,7 +61,6 @@ public:
     // nullptr when nothing is known
     std::shared_ptr<KnownStatement> Find(std::string_view text, const ParameterTypes& kinds) const;
     void Remember(std::string_view text, const std::shared_ptr<KnownStatement>& statement);
-    void Forget(std::string_view text, const ParameterTypes& kinds);
 
     ServerPlans Plans;
 

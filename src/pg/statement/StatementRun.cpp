@@ -68,29 +68,19 @@ void StatementRun::SplitItems() {
     }
 }
 
-void StatementRun::Learn(const std::shared_ptr<KnownStatement>& known, KnownStatement next) {
-    // Else the server would have refused the values.
-    if (next.ParamTypes.size() != sql_.Bound.size()) connection_.GetProtocol().RaiseUnexpected();
-    next.Changes = changes_;
-    next.CanBeHabit = sql_.IsQuery() && sql_.Type != TParsedSQLType::qtCallProc && sql_.CallsOnlyKnownFunctions;
-    // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
-    next.CanHavePlan &= next.CanBeHabit && !sql_.AddsRows() && !sql_.NamesTheMoment;
-    *known = std::move(next);
+void StatementRun::Learn(const std::shared_ptr<KnownStatement>& known) const {
+    known->Changes = changes_;
     // NoteText must see each run of a text that sets the digits of floats.
     const bool isLasting = text_ == &sql_.Text && !Mentions(sql_.Text, "extra_float_digits");
     if (isLasting) connection_.GetKnownStatements().Remember(sql_.Text, known);
 }
 
-KnownStatement StatementRun::GetKnown(const StatementDescription& description, const ParameterTypes& declaredTypes) const {
-    KnownStatement known{.IsNew = true, .Kinds = ParameterTypes(sql_.Bound.size()), .DeclaredTypes = declaredTypes};
-    known.DeclaredTypes.resize(sql_.Bound.size());
-    types_.Interpret(description, known);
-    return known;
-}
-
-void StatementRun::Forget(KnownStatement& known) {
-    connection_.GetKnownStatements().Forget(sql_.Text, known.Kinds);
-    known = types_.GetUnknown(known.Kinds);
+// How the text is described when no types are declared, which is right for texts and None.
+void StatementRun::LearnPlain(const StatementDescription& description) const {
+    const ParameterTypes none(sql_.Bound.size());
+    const auto known = std::make_shared<KnownStatement>(KnownStatement{.IsNew = true, .Kinds = none, .DeclaredTypes = none});
+    types_.Interpret(description, *known);
+    Learn(known);
 }
 
 // One round trip
@@ -98,32 +88,30 @@ void StatementRun::Forget(KnownStatement& known) {
 // Nothing when the statement must be described first.
 std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() {
     if (!options_.Portal.empty()) return std::nullopt;
+    const bool isBatch = options_.Items > 1;
     for (auto& range : ranges_) {
         auto& known = range.Known;
-        // Else the names of the text may mean other tables and functions by now.
-        const bool isSure =
-            known->IsNew || known->Changes == changes_ ||
-            (types_.FitsAnyTables(*known, range.Begin, range.End) && (options_.Items == 1 || !HasAny(known->DeclaredTypes)));
-        if (!isSure) {
+        if (!known->IsNew && known->Changes != changes_) {  // the names of the text may mean other tables and functions by now
             auto unknown = types_.GetUnknown(known->Kinds);
             if (known->DeclaredTypes != unknown.DeclaredTypes) return std::nullopt;  // they do not suit the text
-            known = std::make_shared<KnownStatement>(std::move(unknown));
+            const bool isSure =
+                types_.FitsAnyTables(*known, range.Begin, range.End) && (!isBatch || !HasAny(known->DeclaredTypes));
+            if (!isSure) known = std::make_shared<KnownStatement>(std::move(unknown));
         }
         if (known->IsNew) connection_.NoteText(sql_.Text);
-        if (known->IsNew && (options_.Items > 1 || !types_.CanRunNewAtOnce())) return std::nullopt;
-        if (!types_.CanRunAtOnce(*known, range.Begin, range.End)) return std::nullopt;
-        range.OtherTypes = types_.FindOtherTypes(*known, range.Begin, range.End);
+        if ((known->IsNew && isBatch) || !types_.CanRunAtOnce(*known, range.Begin, range.End)) return std::nullopt;
+        range.Types = types_.FindTypesFor(*known, range.Begin, range.End);
     }
     Attempt attempt;
     auto& known = GetFirst();
     auto& protocol = connection_.GetProtocol();
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
-        const bool declares = HasAny(ranges_.front().GetTypes());
-        attempt.MayBeRefused = declares || (known.IsNew && types_.MayBeRefused(options_.Item));
+        const bool declares = HasAny(ranges_.front().Types);
+        attempt.MayBeRefused = (declares && !isBatch) || (known.IsNew && types_.MayBeRefused(options_.Item));
         attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
         attempt.TriesText = declares || types_.MayMissTypes();
     }
-    if (known.CanHavePlan && !attempt.IsTrial && options_.Items == 1 && !options_.AllAsText) {
+    if (known.CanHavePlan && !attempt.IsTrial && !isBatch && !options_.AllAsText) {
         attempt.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
                                                                      {.Disturbances = protocol.CountDisturbances(),
                                                                       .Transactions = protocol.CountTransactions(),
@@ -145,7 +133,7 @@ bool StatementRun::InOneTrip() {
     connection_.GetInternalTransaction().AddBegin(*request);
     const bool provesFloats = AddFloatProof(*request, *attempt);
     try {
-        options_.Items > 1 ? AddBatch(*request) : AddAttempt(*request, *attempt);
+        options_.Items > 1 ? AddItems(*request) : AddAttempt(*request, *attempt);
     } catch (const EConvertError&) {
         for (const auto& range : ranges_) Forget(*range.Known);  // by now another type may take the value
         request.reset();
@@ -187,12 +175,16 @@ bool StatementRun::InOneTrip() {
 // In front of a statement whose floats may come as texts.
 bool StatementRun::AddFloatProof(PgRequest& request, const Attempt& attempt) const {
     auto& known = GetFirst();
+    auto& protocol = connection_.GetProtocol();
+    // A procedure may commit, or lock tables before it looks at them.
+    const bool mayHaveFloats = known.HasStyles && !options_.AllAsText && sql_.Type != TParsedSQLType::qtCallProc &&
+                               !connection_.Settings.TypeOptions.WireCompatibleMode && protocol.TransactionStatus() != 'E';
+    if (!mayHaveFloats) return false;
     const auto isText = [](auto format) { return format == TextFormat; };
     const bool areTexts = attempt.Plan.IsParsed ? std::ranges::all_of(known.Columns, isText, &TPgSQLItemDesc::FormatCode)
                                                 : std::ranges::all_of(GetResultFormats(known), isText);
-    if (!areTexts || options_.AllAsText || !types_.MustProveFloats(known)) return false;
+    if (!areTexts) return false;
     auto& floats = connection_.GetSession()->Floats;
-    auto& protocol = connection_.GetProtocol();
     // A hot standby may refuse every query. Then its log has the program's text, and nothing is learned of floats.
     const bool mayRefuseAll = !floats.WereEverExact() && protocol.GetParameterStatus("in_hot_standby") != "off";
     const bool isTextFirst = known.IsNew && protocol.TransactionStatus() == 'I';
@@ -213,9 +205,8 @@ void StatementRun::LearnFromAnswer() {
         if (last.ParamTypes != known.ParamTypes || first.ParamTypes != known.First.Inferred) return Forget(known);
         if (last.Columns == known.Columns) return;
     }
-    auto next = known;
-    types_.Interpret(known.IsNew ? first : last, next);
-    Learn(ranges_.front().Known, std::move(next));
+    types_.Interpret(known.IsNew ? first : last, known);
+    Learn(ranges_.front().Known);
 }
 
 // Whether the statement may run in another way than this one, which the server has refused.
@@ -242,15 +233,17 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
     if (attempt.IsTrial && attempt.TriesText) request.Prelude(BeginTrial);
     const auto portal = attempt.IsTrial ? connection_.GetProtocol().NewName() : std::string();
     const auto name = attempt.IsTrial ? portal : attempt.Plan.Name;
+    const auto settings = connection_.GetCodecSettings();
+    ParamBinder binder(sql_, params_, known.WireTypes, false, settings);
     if (attempt.Plan.IsParsed) {
         // The plan returns the columns of the last run, or is refused.
         if (!known.Columns.empty()) request.TellFields(known.Columns);
-        Bind(request, portal, name, known, FormatsOf(known.Columns));
+        binder.Bind(request, portal, name, FormatsOf(known.Columns), options_.Item);
     } else {
         const auto formats = GetResultFormats(known);
         AddText(request, name, ranges_.front(), formats);
         if (attempt.IsTrial && !attempt.TriesText) request.Prelude(BeginTrial);
-        Bind(request, portal, name, known, formats);
+        binder.Bind(request, portal, name, formats, options_.Item);
     }
     if (request.TakesOnlyTexts()) request.DescribePortal(portal);  // such a server knows the columns only when the statement runs
     if (attempt.IsTrial) {
@@ -264,11 +257,11 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
 void StatementRun::AddText(PgRequest& request, std::string_view name, const ItemRange& range,
                            std::span<const std::int16_t> resultFormats) const {
     const auto& known = *range.Known;
-    if (known.First.Declared != (known.IsNew ? range.GetTypes() : known.DeclaredTypes)) {
+    if (known.First.Declared != (known.IsNew ? range.Types : known.DeclaredTypes)) {
         request.Parse("", sql_.Text, known.First.Declared);
         request.DescribeStatement("", resultFormats);
     }
-    request.Parse(name, sql_.Text, range.GetTypes());
+    request.Parse(name, sql_.Text, range.Types);
     request.DescribeStatement(name, resultFormats);
 }
 
@@ -290,9 +283,14 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
             std::vector<KnownStatement> found;
             for (const auto& known : all) found.push_back(*known);
             FindTypes(*describer, sql_, types_, found, refusal_);
-            for (std::size_t i = 0; const auto& known : all) Learn(known, std::move(found[i++]));
+            for (std::size_t i = 0; const auto& known : all) *known = std::move(found[i++]);
         } else {
-            Learn(ranges_.front().Known, GetKnown(describer->Describe(declaredTypes), declaredTypes));
+            GetFirst().DeclaredTypes = declaredTypes;
+            types_.Interpret(describer->Describe(declaredTypes), GetFirst());
+        }
+        for (auto& range : ranges_) {
+            Learn(range.Known);
+            range.Types = range.Known->DeclaredTypes;
         }
     } catch (const EPgError&) {
         RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
@@ -301,20 +299,13 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
     mayHaveMoved_ = describer->MayHaveMoved();
     auto& request = describer->GetRequest();
     try {
-        options_.Items > 1 ? AddBatch(request) : AddDescribed(request);
+        AddItems(request);
     } catch (const EConvertError&) {
         for (const auto& range : ranges_) Forget(*range.Known);  // the text has refused other types, and may take them later
         throw;
     }
     request.Run();
     result_.Finish();
-}
-
-void StatementRun::AddDescribed(PgRequest& request) const {
-    const auto& known = GetFirst();
-    Bind(request, options_.Portal, "", known, GetResultFormats(known));
-    request.DescribePortal(options_.Portal);
-    request.Execute(options_.Portal, options_.RowLimit);
 }
 
 StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes) {
@@ -324,7 +315,7 @@ StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes)
         describer.GetRequest().Run();
         if (connection_.GetProtocol().TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect)
             description.Columns = AskForColumns();
-        if (declaredTypes.empty()) Learn(std::make_shared<KnownStatement>(), GetKnown(description, {}));
+        if (declaredTypes.empty()) LearnPlain(description);
         return description;
     } catch (const EPgError&) {
         RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
@@ -345,39 +336,31 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
 
 // Values
 
-std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known) const {
-    return options_.AllAsText ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, isDescribed_);
-}
-
-void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
-                        std::span<const std::int16_t> resultFormats) const {
-    const auto settings = connection_.GetCodecSettings();
-    ParamBinder(sql_, params_, known.WireTypes, AreTypesSure(), settings)
-        .Bind(request, portal, name, resultFormats, options_.Item);
-}
-
-// Lists
-
 bool StatementRun::MayTakeLists() const {
     return options_.Items >= WorthwhileRows && sql_.CanRepeatValues() && connection_.VersionIsEqualOrHigher(9, 5);
 }
 
 // The question has a request of its own, which also brings what the batch must know of the text.
-bool StatementRun::AskForLists() {
+bool StatementRun::AskForLists() const {
     struct final : CommandResult {
         void OnRows(RowBatch& rows) override { MayTakeThem = ReadSingleValue(rows).ReadByte() != 0; }
         bool MayTakeThem = false;
     } answer;
     if (!TryAsking(connection_.GetProtocol(), GetListQuestion(sql_), answer, sql_.Text)) return false;
     const auto& description = answer.Descriptions.back();
-    if (description.ParamTypes.size() == sql_.Bound.size()) Learn(std::make_shared<KnownStatement>(), GetKnown(description, {}));
+    if (description.ParamTypes.size() == sql_.Bound.size()) LearnPlain(description);
     return answer.MayTakeThem;
 }
 
+std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known) const {
+    return options_.AllAsText ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, isDescribed_);
+}
+
 // One request: the server runs all of it or nothing. Statements are never put together from values.
-void StatementRun::AddBatch(PgRequest& request) const {
+void StatementRun::AddItems(PgRequest& request) const {
     auto& protocol = connection_.GetProtocol();
     const auto settings = connection_.GetCodecSettings();
+    const bool isReady = isDescribed_ && options_.Items == 1;  // as the unnamed statement
     const int listRows = asLists_ ? GetListRows(sql_) : 1;
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
     for (const auto& range : ranges_) {
@@ -388,7 +371,7 @@ void StatementRun::AddBatch(PgRequest& request) const {
                 "The rows of this batch would return values of several types. Write one type behind the markers, such as "
                 "?::float, or run them one by one");
         const auto formats = GetResultFormats(known);
-        ParamBinder binder(sql_, params_, known.WireTypes, AreTypesSure(), settings);
+        ParamBinder binder(sql_, params_, known.WireTypes, isDescribed_ && !mayHaveMoved_, settings);
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
             rows = std::min(listRows, range.End - item);
             const auto [statement, isNew] = names.try_emplace({&known, rows});
@@ -396,14 +379,14 @@ void StatementRun::AddBatch(PgRequest& request) const {
             if (isNew && names.size() > 1) protocol.CloseStatementLater(name = protocol.NewName());
             if (isNew && names.size() == 1 && !isDescribed_ && !asLists_) {
                 AddText(request, name, range, formats);
-            } else if (isNew) {
+            } else if (isNew && !isReady) {
                 ParameterTypes types;
-                for (int row = 0; row < rows; ++row) types.insert(types.end(), range.GetTypes().begin(), range.GetTypes().end());
+                for (int row = 0; row < rows; ++row) types.insert(types.end(), range.Types.begin(), range.Types.end());
                 request.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), types);
             }
-            binder.Bind(request, "", name, formats, item, rows);
-            if (item == options_.Item) request.DescribePortal("");
-            request.Execute("");
+            binder.Bind(request, options_.Portal, name, formats, item, rows);
+            if (item == options_.Item) request.DescribePortal(options_.Portal);
+            request.Execute(options_.Portal, options_.RowLimit);
         }
     }
 }

@@ -49,9 +49,7 @@ private:
         int Begin = 0;
         int End = 0;
         std::shared_ptr<KnownStatement> Known;
-        ParameterTypes OtherTypes;  // in place of those that are declared else
-
-        const ParameterTypes& GetTypes() const { return OtherTypes.empty() ? Known->DeclaredTypes : OtherTypes; }
+        ParameterTypes Types;  // to declare for these values
     };
     void SplitItems();
     KnownStatement& GetFirst() const { return *ranges_.front().Known; }
@@ -72,22 +70,17 @@ private:
     void LearnFromAnswer();
     bool GoesAgain(const Attempt& attempt, const PgRequest& request, const std::exception_ptr& failure);
 
-    void Learn(const std::shared_ptr<KnownStatement>& known, KnownStatement next);
-    KnownStatement GetKnown(const StatementDescription& description, const ParameterTypes& declaredTypes) const;
-    void Forget(KnownStatement& known);
+    void Learn(const std::shared_ptr<KnownStatement>& known) const;
+    void LearnPlain(const StatementDescription& description) const;
+    void Forget(KnownStatement& known) const { known = types_.GetUnknown(known.Kinds); }
 
     void RunDescribed(const ParameterTypes& declaredTypes);
     TPgSQLItemDescs AskForColumns() const;
-    void AddDescribed(PgRequest& request) const;
-
-    bool AreTypesSure() const { return isDescribed_ && !mayHaveMoved_; }
-    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known) const;
-    void Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
-              std::span<const std::int16_t> resultFormats) const;
 
     bool MayTakeLists() const;
-    bool AskForLists();
-    void AddBatch(PgRequest& request) const;
+    bool AskForLists() const;
+    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known) const;
+    void AddItems(PgRequest& request) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;

@@ -126,21 +126,19 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
 }
 
 // An oid makes a large number of "-1", and a bytea a single byte of "\\x41".
-ParameterTypes StatementTypes::FindOtherTypes(const KnownStatement& known, int item, int end) const {
-    ParameterTypes types;
-    for (std::size_t i = 0; i < known.DeclaredTypes.size(); ++i) {
-        if (GetPlace(i) != MarkerPlace::Column || known.DeclaredTypes[i] != 0) continue;
+ParameterTypes StatementTypes::FindTypesFor(const KnownStatement& known, int item, int end) const {
+    auto types = known.DeclaredTypes;
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        if (GetPlace(i) != MarkerPlace::Column) continue;
         const auto* last = FindBuiltInType(known.WireTypes[i]);
         const bool wasText = last && last->Kind == PgBuiltInType::Text;
-        for (int next = item; next < end && (wasText || known.IsNew); ++next) {
+        if (!wasText && !known.IsNew) continue;
+        for (int next = item; next < end && types[i] == 0; ++next) {
             const auto& value = GetValue(i, next);
             const auto* text = value.Get<std::string>();
             const auto* number = value.Get<std::int64_t>();
-            const bool hasEscapes = wasText && text && text->find('\\') != text->npos;
-            if (!hasEscapes && !(known.IsNew && number && *number < 0)) continue;
-            if (types.empty()) types = known.DeclaredTypes;
-            types[i] = hasEscapes ? known.ParamTypes[i] : std::uint32_t{oidInt8};
-            break;
+            if (wasText && text && text->find('\\') != text->npos) types[i] = known.ParamTypes[i];
+            if (known.IsNew && number && *number < 0) types[i] = oidInt8;
         }
     }
     return types;
@@ -149,9 +147,13 @@ ParameterTypes StatementTypes::FindOtherTypes(const KnownStatement& known, int i
 // Described first
 
 void StatementTypes::Interpret(const StatementDescription& description, KnownStatement& known) const {
+    // Else the server would have refused the values.
+    if (description.ParamTypes.size() != sql_.Bound.size()) connection_.GetProtocol().RaiseUnexpected();
     if (std::exchange(known.IsNew, false)) known.First = {known.DeclaredTypes, description.ParamTypes};
     known.ParamTypes = description.ParamTypes;
-    known.CanHavePlan = true;
+    known.CanBeHabit = sql_.IsQuery() && sql_.Type != qtCallProc && sql_.CallsOnlyKnownFunctions;
+    // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
+    known.CanHavePlan = known.CanBeHabit && !sql_.AddsRows() && !sql_.NamesTheMoment;
     known.WireTypes.clear();
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
@@ -176,34 +178,13 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
 
 // At once
 
-bool StatementTypes::MustProveFloats(const KnownStatement& known) const {
-    // A procedure may commit, or lock tables before it looks at them.
-    return known.HasStyles && sql_.Type != qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode &&
-           connection_.GetProtocol().TransactionStatus() != 'E';
-}
-
 // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
 // transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text. But it should
 // be clear what that means.
 bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
-    if (known.ResultFormats.empty()) return false;
-    if (known.ResultFormats.size() == 1) return sql_.ChangesData() && !known.HasStyles;
+    if (known.IsNew) return true;
+    if (known.ResultFormats.size() <= 1) return sql_.ChangesData() && !known.HasStyles;
     return sql_.ChangesData() || connection_.GetProtocol().TransactionStatus() != 'I';
-}
-
-// In most date styles a text names its time zone, and does not always tell the time.
-bool StatementTypes::AreTextsExact(bool haveStyles) const {
-    const auto& session = *connection_.GetSession();
-    return !haveStyles || (session.Codec.DateStyle == TDateStyle::dsISO && !session.Floats.AreRounded);
-}
-
-bool StatementTypes::MayReturnStyles() const {
-    return !sql_.IsShow && sql_.Type != qtInsert && sql_.Type != qtInsertOnConflict && sql_.Type != qtUpdate &&
-           sql_.Type != qtDelete;
-}
-
-bool StatementTypes::CanRunNewAtOnce() const {
-    return sql_.IsQuery() && !connection_.GetProtocol().TakesOnlyTexts && AreTextsExact(MayReturnStyles());
 }
 
 KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
@@ -212,15 +193,19 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     unknown.Kinds = std::move(kinds);
     unknown.DeclaredTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
     unknown.First.Declared = unknown.DeclaredTypes;
-    if (MayReturnStyles()) unknown.ResultFormats = {TextFormat};
-    unknown.HasStyles = MayReturnStyles();
+    constexpr TParsedSQLType silent[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete};
+    unknown.HasStyles = !sql_.IsShow && std::ranges::find(silent, sql_.Type) == std::end(silent);
     return unknown;
 }
 
 bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int end) const {
-    const bool hasMoney = std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end();
-    if (hasMoney || (ReadsTexts(known) && !AreTextsExact(known.HasStyles))) return false;
     const auto& protocol = connection_.GetProtocol();
+    if (known.IsNew && (!sql_.IsQuery() || protocol.TakesOnlyTexts)) return false;
+    // In most date styles a text names its time zone, and does not always tell the time.
+    const auto& session = *connection_.GetSession();
+    const bool areTextsExact = !known.HasStyles || (session.Codec.DateStyle == TDateStyle::dsISO && !session.Floats.AreRounded);
+    const bool hasMoney = std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end();
+    if (hasMoney || (ReadsTexts(known) && !areTextsExact)) return false;
     const auto needsLookUp = [this](auto type) {
         return connection_.GetTypes().NeedsLookUp(type) || connection_.GetTypes().NeedsWireType(type);
     };
@@ -255,7 +240,6 @@ bool StatementTypes::SpellsMoney(const ParameterTypes& paramTypes, int item, int
 }
 
 bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int end) const {
-    if (known.DeclaredTypes != Choose(known.Kinds, {})) return false;
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
         if (known.DeclaredTypes[i] != 0) continue;
         for (int next = item; next < end; ++next) {

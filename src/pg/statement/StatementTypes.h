@@ -45,27 +45,26 @@ public:
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
 
-    // Those that are declared in place of the known ones, if any: they keep a column of another type than the last run had, or of
-    // one that nobody knows yet, from reading the texts of these values in its own way.
-    ParameterTypes FindOtherTypes(const KnownStatement& known, int item, int end) const;
+    // The types to declare for the values of these items: the known ones, and those that keep a column of another type than the
+    // last run had, or of one that nobody knows yet, from reading texts in its own way.
+    ParameterTypes FindTypesFor(const KnownStatement& known, int item, int end) const;
 
     // Notes what the next run must know of the description.
     void Interpret(const StatementDescription& description, KnownStatement& known) const;
 
     // What stands for a new text, whose columns come back as texts.
     KnownStatement GetUnknown(ParameterTypes kinds) const;
-    bool CanRunNewAtOnce() const;  // where such texts are exact
 
     // Whether arrays or rows among the values have money inside, which is written as the session does it.
     bool SpellsMoney(const ParameterTypes& paramTypes, int item, int end) const;
 
     // Whether the statement need not be described first: the values of these items are right, or refused before anything has run.
     bool CanRunAtOnce(const KnownStatement& known, int item, int end) const;
-    bool MayMissTypes() const;                                // of texts, for f(:v) may be one of many functions
-    bool MayBeRefused(int item) const;                        // as a new text, which may run in another way
-    bool MustProveFloats(const KnownStatement& known) const;  // when its columns come as texts, see FloatTexts
+    bool MayMissTypes() const;          // of texts, for f(:v) may be one of many functions
+    bool MayBeRefused(int item) const;  // as a new text, which may run in another way
 
-    // Whether the values of these items go the same way when the names of the text mean other tables and functions by now.
+    // Whether the values of these items, if they are not declared, go the same way when the names of the text mean other tables
+    // and functions by now.
     bool FitsAnyTables(const KnownStatement& known, int item, int end) const;
 
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
@@ -73,8 +72,6 @@ public:
 private:
     std::uint32_t FindKind(std::size_t param, int item) const;
     bool ReadsTexts(const KnownStatement& known) const;
-    bool AreTextsExact(bool haveStyles) const;
-    bool MayReturnStyles() const;  // as a new text
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
 
     const ParsedSql& sql_;
