@@ -20,16 +20,16 @@ class TPgSQLConnection;
 //
 //   stored   SET a = :v, VALUES (:v)        never: the column decides
 //   cast     :v::date                       where the server would round it: a number to an integer, a time stamp to a date
-//   compared a = :v, a IN (:v)              the same, and a bool or int8
+//   compared a = :v, a IN (:v)              there, too; a bool or int8 always
 //   alone    SELECT :v, 1 + :v, :v IS NULL  always
 //   exact    round(a * :v, 2), a % :v       the same as below, but a float is a numeric
 //   argument f(:v), a + :v, a || :v         always, but a float may be a numeric
 //   else     coalesce(a, :v)                unless the inferred type holds the same value
 //
-// So what is written counts as its column keeps it. What is compared has the type of the column as well: a float is rounded to a
-// real, and a moment without a zone is our local time. Only 9.99 beside an integer stays a float8, and a time stamp beside a date
-// stays one. What is calculated with is what it is as a constant in SQL. TypeFinder goes on from here where the text refuses
-// that.
+// So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a
+// numeric, a real beside a real and a text beside a text, and a moment without a zone is our local time. Only beside an integer
+// 9.99 stays a float8, and a time stamp beside a date stays one. What is calculated with is what it is as a constant in SQL.
+// TypeFinder goes on from here where the text refuses that.
 class StatementTypes {
 public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
@@ -45,8 +45,8 @@ public:
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
 
-    // The types to declare for the values of these items: the known ones, and those that keep a column of another type than the
-    // last run had, or of one that nobody knows yet, from reading texts in its own way.
+    // The types to declare for the values of these items: the known ones, and some for columns. These may have another type than
+    // at the last run, or one that nobody knows yet, and read a text in their own way.
     ParameterTypes FindTypesFor(const KnownStatement& known, int item, int end) const;
 
     // Notes what the next run must know of the description.
