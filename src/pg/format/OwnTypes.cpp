@@ -12,29 +12,18 @@
 
 namespace {
 
+// A value of the first type is meant as the second one, or is refused by it. Beside a column some are rounded, or have our local
+// time as their zone.
 struct Kinship {
     std::uint32_t Own;
     std::uint32_t Inferred;
+    bool IsOfColumns = true;
 };
-
-// A value of the first type is meant as the second one, or is refused by it.
 constexpr Kinship Kin[] = {
-    {oidFloat8, oidNumeric},
-    {oidBytea, oidUuid},
-};
-
-// So it is beside a column of the second type. Some are rounded there, or have our local time as their zone.
-constexpr Kinship KinOfColumns[] = {
-    {oidInt4, oidInt8},
-    {oidFloat8, oidFloat4},
-    {oidNumeric, oidFloat4},
-    {oidNumeric, oidFloat8},
-    {oidNumeric, oidMoney},
-    {oidDate, oidTimeStamp},
-    {oidDate, oidTimeStampTZ},
-    {oidTime, oidTimeTZ},
-    {oidTimeStamp, oidTimeStampTZ},
-    {oidTimeStampTZ, oidTimeStamp},
+    {oidFloat8, oidNumeric, false}, {oidBytea, oidUuid, false},     {oidInt4, oidInt8},
+    {oidFloat8, oidFloat4},         {oidNumeric, oidFloat4},        {oidNumeric, oidFloat8},
+    {oidNumeric, oidMoney},         {oidDate, oidTimeStamp},        {oidDate, oidTimeStampTZ},
+    {oidTime, oidTimeTZ},           {oidTimeStamp, oidTimeStampTZ}, {oidTimeStampTZ, oidTimeStamp},
     {oidTimeTZ, oidTime},
 };
 
@@ -46,9 +35,10 @@ std::uint32_t TypeOfMoment(const Moment& moment) {
 
 // Whether a value of this kind is the same value as the inferred type.
 bool IsSame(std::uint32_t kind, std::uint32_t inferred, bool isCompared) {
-    const auto isKin = [&](const Kinship& kin) { return kin.Own == kind && kin.Inferred == inferred; };
-    return TypeOfKind(kind) == inferred || std::ranges::any_of(Kin, isKin) ||
-           (isCompared && std::ranges::any_of(KinOfColumns, isKin));
+    const auto isKin = [&](const Kinship& kin) {
+        return kin.Own == kind && kin.Inferred == inferred && (isCompared || !kin.IsOfColumns);
+    };
+    return TypeOfKind(kind) == inferred || std::ranges::any_of(Kin, isKin);
 }
 
 }  // namespace

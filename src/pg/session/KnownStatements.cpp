@@ -3,8 +3,8 @@
 namespace {
 
 // A program that builds its texts from values never runs one twice. It must not fill the memory.
-constexpr std::size_t MaxCount = 2000;
-constexpr std::size_t MaxSize = 4 << 20;
+constexpr std::size_t MaxSize = 8 << 20;
+constexpr std::size_t SizeWithoutText = 4 << 10;
 
 }  // namespace
 
@@ -17,13 +17,11 @@ std::shared_ptr<KnownStatement> KnownStatements::Find(std::string_view text, con
 
 void KnownStatements::Remember(std::string_view text, const std::shared_ptr<KnownStatement>& statement) {
     if (text.size() > MaxTextSize) return;
-    if (count_ >= MaxCount || size_ + text.size() > MaxSize) {
+    if (size_ > MaxSize) {
         statements_.clear();
-        count_ = size_ = 0;
+        size_ = 0;
     }
     auto ofText = statements_.find(text);
     if (ofText == statements_.end()) ofText = statements_.try_emplace(std::string(text)).first;
-    if (!ofText->second.insert_or_assign(statement->Kinds, statement).second) return;
-    ++count_;
-    size_ += text.size();
+    if (ofText->second.insert_or_assign(statement->Kinds, statement).second) size_ += SizeWithoutText + text.size();
 }

@@ -5,7 +5,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -72,6 +71,5 @@ private:
 
     using OfText = std::map<ParameterTypes, std::shared_ptr<KnownStatement>>;  // by their kinds
     std::unordered_map<std::string, OfText, TextHash, std::equal_to<>> statements_;
-    std::size_t count_ = 0;
-    std::size_t size_ = 0;  // of their texts, once for each: what is known of a text grows with its markers
+    std::size_t size_ = 0;  // about, with the text once for each: what is known of it grows with its markers
 };

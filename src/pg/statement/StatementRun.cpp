@@ -133,7 +133,7 @@ bool StatementRun::InOneTrip() {
     connection_.GetInternalTransaction().AddBegin(*request);
     const bool provesFloats = AddFloatProof(*request, *attempt);
     try {
-        options_.Items > 1 ? AddItems(*request) : AddAttempt(*request, *attempt);
+        options_.Items > 1 ? AddItems(*request, false) : AddAttempt(*request, *attempt);
     } catch (const EConvertError&) {
         for (const auto& range : ranges_) Forget(*range.Known);  // by now another type may take the value
         request.reset();
@@ -296,10 +296,9 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
         RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
     }
     isDescribed_ = true;
-    mayHaveMoved_ = describer->MayHaveMoved();
     auto& request = describer->GetRequest();
     try {
-        AddItems(request);
+        AddItems(request, !describer->MayHaveMoved());
     } catch (const EConvertError&) {
         for (const auto& range : ranges_) Forget(*range.Known);  // the text has refused other types, and may take them later
         throw;
@@ -357,7 +356,7 @@ std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatemen
 }
 
 // One request: the server runs all of it or nothing. Statements are never put together from values.
-void StatementRun::AddItems(PgRequest& request) const {
+void StatementRun::AddItems(PgRequest& request, bool areTypesSure) const {
     auto& protocol = connection_.GetProtocol();
     const auto settings = connection_.GetCodecSettings();
     const bool isReady = isDescribed_ && options_.Items == 1;  // as the unnamed statement
@@ -371,7 +370,7 @@ void StatementRun::AddItems(PgRequest& request) const {
                 "The rows of this batch would return values of several types. Write one type behind the markers, such as "
                 "?::float, or run them one by one");
         const auto formats = GetResultFormats(known);
-        ParamBinder binder(sql_, params_, known.WireTypes, isDescribed_ && !mayHaveMoved_, settings);
+        ParamBinder binder(sql_, params_, known.WireTypes, areTypesSure, settings);
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
             rows = std::min(listRows, range.End - item);
             const auto [statement, isNew] = names.try_emplace({&known, rows});

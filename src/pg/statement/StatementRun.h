@@ -80,7 +80,7 @@ private:
     bool MayTakeLists() const;
     bool AskForLists() const;
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known) const;
-    void AddItems(PgRequest& request) const;
+    void AddItems(PgRequest& request, bool areTypesSure) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
@@ -93,6 +93,5 @@ private:
     std::optional<EPgError> refusal_;  // of a new text
     bool asLists_ = false;             // the rows of a batch
     bool isDescribed_ = false;         // by the server, in this very run
-    bool mayHaveMoved_ = false;        // to another server, since then
     std::vector<ItemRange> ranges_;    // a single one, but for batches
 };
