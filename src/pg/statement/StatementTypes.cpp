@@ -201,11 +201,12 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
 bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int end) const {
     const auto& protocol = connection_.GetProtocol();
     if (known.IsNew && (!sql_.IsQuery() || protocol.TakesOnlyTexts)) return false;
-    // In most date styles a text names its time zone, and does not always tell the time.
-    const auto& session = *connection_.GetSession();
-    const bool areTextsExact = !known.HasStyles || (session.Codec.DateStyle == TDateStyle::dsISO && !session.Floats.AreRounded);
-    const bool hasMoney = std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end();
-    if (hasMoney || (ReadsTexts(known) && !areTextsExact)) return false;
+    if (std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end()) return false;
+    if (known.HasStyles && ReadsTexts(known)) {
+        // In most date styles a text names its time zone, and does not always tell the time.
+        const auto& session = *connection_.GetSession();
+        if (session.Codec.DateStyle != TDateStyle::dsISO || session.Floats.AreRounded) return false;
+    }
     const auto needsLookUp = [this](auto type) {
         return connection_.GetTypes().NeedsLookUp(type) || connection_.GetTypes().NeedsWireType(type);
     };
