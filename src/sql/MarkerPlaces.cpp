@@ -47,9 +47,10 @@ public:
         // Other queries in a UNION tell types, too.
         const auto &value = lexems_[value_], &clause = lexems_[value.Clause];
         const bool isSelected =
-            clause.Code == kwSelect && value_ == first_ && before.IsOneOf({kwSelect, syComma}) && !lexems_[value.Bracket].HasSeveral;
+            clause.Code == kwSelect && before.IsOneOf({kwSelect, syComma}) && !lexems_[value.Bracket].HasSeveral;
         const bool isListed = isSelected || clause.Code == kwValues;
-        const bool isStored = lexems_[value_ - 1].Code == AssignmentCode || (isListed && lexems_[clause.Clause].Code == kwInsert);
+        const bool isStored = lexems_[value_ - 1].Code == AssignmentCode ||
+                              (isListed && lexems_[clause.Clause].Code == kwInsert && (!isSelected || value_ == first_));
         if (ends && isStored) return MarkerPlace::Column;
         const auto& other = FindOther();
         if (HasType(other)) return other.IsOneOf({"date_trunc", "date_bin"}) ? MarkerPlace::Argument : MarkerPlace::Compared;

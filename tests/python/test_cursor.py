@@ -598,6 +598,8 @@ class ParameterTypeTest(DatabaseTest):
                     self.assertEqual([value if isinstance(value, bool) else str(value) for value in row], [expected for _, _, expected in order])
         self.cursor.execute("DELETE FROM visits WHERE code IN (%s) AND day = ?" % ", ".join("?" * 20), (*range(20), noon))
         self.assertEqual(self.cursor.rowcount, 0)
+        self.cursor.execute("INSERT INTO visits (day, price) SELECT DISTINCT ?, ? FROM visits", (noon.date(), 2.5))
+        self.assertEqual(self.fetch("SELECT day FROM visits WHERE price = 2.5"), noon.date())
 
     def test_what_forms_and_reports_ask(self):
         """Each runs as the first statement of a session and again, in a transaction that goes on."""

@@ -47,7 +47,7 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
       text_(&sql.Text) {}
 
 void StatementRun::Run() {
-    asLists_ = MayTakeLists() && AskForLists();
+    asLists_ = AskForLists();
     SplitItems();
     if (!InOneTrip()) RunDescribed({});
 }
@@ -102,6 +102,7 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() {
         if ((known->IsNew && isBatch) || !types_.CanRunAtOnce(*known, range.Begin, range.End)) return std::nullopt;
         range.Types = types_.FindTypesFor(*known, range.Begin, range.End);
     }
+    if (!HaveSameColumns()) return std::nullopt;  // as far as known
     Attempt attempt;
     auto& known = GetFirst();
     auto& protocol = connection_.GetProtocol();
@@ -292,6 +293,10 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
             Learn(range.Known);
             range.Types = range.Known->DeclaredTypes;
         }
+        if (!HaveSameColumns())
+            throw Exception(
+                "The rows of this batch would return values of several types. Write one type behind the markers, such as "
+                "?::float, or run them one by one");
     } catch (const EPgError&) {
         RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
     }
@@ -335,12 +340,17 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
 
 // Values
 
-bool StatementRun::MayTakeLists() const {
-    return options_.Items >= WorthwhileRows && sql_.CanRepeatValues() && connection_.VersionIsEqualOrHigher(9, 5);
+// All rows of a batch are read as the first one.
+bool StatementRun::HaveSameColumns() const {
+    constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
+    return std::ranges::all_of(ranges_, [&](const auto& range) {
+        return std::ranges::equal(range.Known->Columns, GetFirst().Columns, {}, typeOf, typeOf);
+    });
 }
 
 // The question has a request of its own, which also brings what the batch must know of the text.
 bool StatementRun::AskForLists() const {
+    if (options_.Items < WorthwhileRows || !sql_.CanRepeatValues() || !connection_.VersionIsEqualOrHigher(9, 5)) return false;
     struct final : CommandResult {
         void OnRows(RowBatch& rows) override { MayTakeThem = ReadSingleValue(rows).ReadByte() != 0; }
         bool MayTakeThem = false;
@@ -364,11 +374,6 @@ void StatementRun::AddItems(PgRequest& request, bool areTypesSure) const {
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
     for (const auto& range : ranges_) {
         const auto& known = *range.Known;
-        constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
-        if (!std::ranges::equal(known.Columns, GetFirst().Columns, {}, typeOf, typeOf))
-            throw Exception(
-                "The rows of this batch would return values of several types. Write one type behind the markers, such as "
-                "?::float, or run them one by one");
         const auto formats = GetResultFormats(known);
         ParamBinder binder(sql_, params_, known.WireTypes, areTypesSure, settings);
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {

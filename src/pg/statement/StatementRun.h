@@ -12,7 +12,6 @@
 #include "pg/statement/CommandResult.h"
 #include "pg/statement/StatementTypes.h"
 
-class TextDescriber;
 class TPgSQLConnection;
 
 struct RunOptions {
@@ -77,7 +76,7 @@ private:
     void RunDescribed(const ParameterTypes& declaredTypes);
     TPgSQLItemDescs AskForColumns() const;
 
-    bool MayTakeLists() const;
+    bool HaveSameColumns() const;
     bool AskForLists() const;
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known) const;
     void AddItems(PgRequest& request, bool areTypesSure) const;

@@ -76,18 +76,16 @@ std::optional<StatementDescription> TextDescriber::TryDescribing(const Parameter
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
     const bool isTrial = status == 'T';
-    bool isAboutTypes = false;
     try {
         return Describe(declaredTypes, others, isTrial);
     } catch (const EPgError& error) {
-        isAboutTypes = IsAboutTypes(error.ErrorCode);
         refusal_ = error;
         refusal_->Position -= static_cast<int>(text_.size() - sql_.Text.size());  // a DECLARE in front
-        if (!isAboutTypes && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
+        if (!IsAboutTypes(error.ErrorCode) && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();
         if (!UndoAttempt(protocol, status, isTrial)) throw;
     }
     Begin();
-    if (isAboutTypes) return std::nullopt;
+    if (IsAboutTypes(refusal_->ErrorCode)) return std::nullopt;
     return Describe(declaredTypes);  // outside of the trial the same error ends the transaction, and frees its locks
 }

@@ -35,19 +35,10 @@ std::pair<std::size_t, std::size_t> FindSurroundings(std::string_view text, std:
 class TypeFinder {
 public:
     TypeFinder(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, KnownStatement& known)
-        : describer_(describer),
-          sql_(sql),
-          rules_(rules),
-          known_(known),
-          kinds_(known.Kinds),
-          types_(known.DeclaredTypes),
-          accepted_(types_) {}
+        : describer_(describer), sql_(sql), rules_(rules), known_(known), kinds_(known.Kinds), types_(known.DeclaredTypes) {}
 
     const ParameterTypes& GetTypes() const { return types_; }  // to be declared
-    void Accept(const StatementDescription& description) {
-        rules_.Interpret(description, known_);
-        accepted_ = types_;
-    }
+    void Accept(const StatementDescription& description) { rules_.Interpret(description, known_); }
     // Has the text described with these types, or with others in place of those that it refuses.
     StatementDescription Settle(std::optional<EPgError> refusal);
     bool DeclareMore();
@@ -113,6 +104,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
 
 // Whether there are more types to declare, now that the text has taken some.
 bool TypeFinder::DeclareMore() {
+    accepted_ = types_;
     const auto wanted = rules_.Choose(kinds_, known_.ParamTypes);
     for (std::size_t i = 0; i < types_.size(); ++i) {
         if (types_[i] == 0) types_[i] = wanted[i];
@@ -138,7 +130,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
 // The likeliest to be meant by an error come first: what has just been declared, then values that the server may have taken for
 // texts, those that were declared before, texts, and at last what is left to a column.
 int TypeFinder::GetRank(std::size_t param) const {
-    if (types_[param] != accepted_[param]) return 0;
+    if (!accepted_.empty() && types_[param] != accepted_[param]) return 0;
     if (types_[param] != 0) return 2;
     return rules_.IsLeftToServer(param) ? 4 : kinds_[param] == 0 ? 3 : 1;
 }

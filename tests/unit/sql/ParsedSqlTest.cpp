@@ -106,7 +106,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
          "a-xol"},
         {"UPDATE t SET a = :a::timestamp with time zone, b = :b; INSERT INTO t WITH w AS (SELECT 1) SELECT :c", "tcc"},
         {"SELECT CASE WHEN a THEN :a * b ELSE :b END, f(a::timestamp with time zone, :c), concat(a, insert, :d)", "o-fa"},
-        {"INSERT INTO t SELECT (a, b) = (:a, :b), :c FROM s ORDER BY a OFFSET 1", "xxc"},
+        {"INSERT INTO t SELECT (a, b) = (:a, :b), :c FROM s ORDER BY a OFFSET 1; SELECT ROW(a, :d)", "xxcl"},
         {"SELECT 1 WHERE date_trunc('month', a) = :a AND :b < max(b) AND count(*) > :c AND left(a, 1) = :d", "fxxx"},
         {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "leoeo"},
         {"WITH w AS (INSERT INTO t VALUES (:a)) SELECT 1 WHERE (a IN (:b, :c)) UNION SELECT 2", "cxx"},
