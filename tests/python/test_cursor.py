@@ -600,6 +600,10 @@ class ParameterTypeTest(DatabaseTest):
         self.assertEqual(self.cursor.rowcount, 0)
         self.cursor.execute("INSERT INTO visits (day, price) SELECT DISTINCT ?, ? FROM visits", (noon.date(), 2.5))
         self.assertEqual(self.fetch("SELECT day FROM visits WHERE price = 2.5"), noon.date())
+        moment = noon.replace(tzinfo=datetime.timezone(datetime.timedelta(hours=9)))
+        create_table("moments", "moment timestamptz")
+        self.cursor.execute("INSERT INTO moments SELECT ? UNION ALL SELECT ?", (datetime.date(2024, 2, 1), moment))
+        self.assertEqual(self.fetch("SELECT max(moment) FROM moments"), moment)
 
     def test_what_forms_and_reports_ask(self):
         """Each runs as the first statement of a session and again, in a transaction that goes on."""

@@ -64,6 +64,7 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
             return GetOwnType(inferred, kind, false);
         case MarkerPlace::Expression:
             if (inferred == 0) return own == oidInt4 || own == oidInt8 || own == oidBool ? own : 0;
+            if (inferred == oidDate && own == oidTimeStampTZ) return own;  // that of another value, which may become a moment
             return GetOwnType(inferred, kind, true);
     }
     return 0;
