@@ -284,15 +284,16 @@ void StatementRun::RunDescribed(const ParameterTypes& declaredTypes) {
             std::vector<KnownStatement> found;
             for (const auto& known : all) found.push_back(*known);
             FindTypes(*describer, sql_, types_, found, refusal_);
-            for (std::size_t i = 0; const auto& known : all) *known = std::move(found[i++]);
+            for (std::size_t i = 0; const auto& known : all) {
+                *known = std::move(found[i++]);
+                Learn(known);
+            }
         } else {
             GetFirst().DeclaredTypes = declaredTypes;
             types_.Interpret(describer->Describe(declaredTypes), GetFirst());
+            Learn(ranges_.front().Known);
         }
-        for (auto& range : ranges_) {
-            Learn(range.Known);
-            range.Types = range.Known->DeclaredTypes;
-        }
+        for (auto& range : ranges_) range.Types = range.Known->DeclaredTypes;
         if (!HaveSameColumns())
             throw Exception(
                 "The rows of this batch would return values of several types. Write one type behind the markers, such as "

@@ -181,20 +181,19 @@ TypeFinder::Params TypeFinder::FindMeant(const EPgError& refusal) const {
 void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, std::span<KnownStatement> statements,
                std::optional<EPgError> refusal) {
     auto& only = statements.front();
+    bool isSame = false;  // as at the last run
     if (statements.size() == 1 && !only.IsNew) {
         const auto descriptions = describer.DescribeTogether(std::array{only.First.Declared, only.DeclaredTypes});
-        const bool isSame = descriptions.size() == 2 && descriptions[0].ParamTypes == only.First.Inferred &&
-                            descriptions[1].ParamTypes == only.ParamTypes;
-        if (isSame) {
-            rules.Interpret(descriptions[1], only);
-            if (!TypeFinder(describer, sql, rules, only).DeclareMore()) return;
-        }
+        isSame = descriptions.size() == 2 && descriptions[0].ParamTypes == only.First.Inferred &&
+                 descriptions[1].ParamTypes == only.ParamTypes;
+        if (isSame) rules.Interpret(descriptions[1], only);
     }
     std::vector<TypeFinder> finders;
     for (auto& known : statements) {
-        known = rules.GetUnknown(known.Kinds);
+        if (!isSame) known = rules.GetUnknown(known.Kinds);
         finders.emplace_back(describer, sql, rules, known);
     }
+    if (isSame && !finders[0].DeclareMore()) return;
     std::vector<TypeFinder*> open;
     for (auto& finder : finders) open.push_back(&finder);
     constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
