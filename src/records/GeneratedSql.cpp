@@ -59,28 +59,6 @@ std::string GetMarkerName(const TFieldDesc& field) {
     return isName ? field.Name : "F" + std::to_string(field.FieldNo);
 }
 
-void CheckIsKnown(const TFieldDesc& field, const Cell& cell) {
-    if (!cell.IsUnknown) return;
-    throw Exception("The record cannot be found: what the server has made of its " + field.Name + " has not come back");
-}
-
-std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,
-                          const std::function<std::string(const TFieldDesc&)>& getColumnName) {
-    std::string conditions;
-    for (const auto* field : fields) {
-        const auto column = getColumnName(*field);
-        CheckIsKnown(*field, records.GetCell(*field, record));
-        if (records.GetNull(*field, record)) {
-            AddToList(conditions, column + " IS NULL", " AND ");
-        } else {
-            const auto marker = sql.AddMarker("Old_" + GetMarkerName(*field), records.GetFieldAsParam(*field, record));
-            AddToList(conditions, records.DescribeFieldOrigins()[*field].Comparison.GetKeyCondition(column, marker), " AND ");
-        }
-    }
-    if (conditions.empty()) throw Exception("Key fields not found");
-    return conditions;
-}
-
 namespace {
 
 // VALUES and TABLE give rows as SELECT does.

@@ -23,13 +23,6 @@ struct TGeneratedSql {
 
 std::string GetMarkerName(const TFieldDesc& field);
 
-// For conditions that are to find a record: raises when the server may have made another value than this one.
-void CheckIsKnown(const TFieldDesc& field, const Cell& cell);
-
-// "a = :Old_a AND b IS NULL": what holds for a record with the same values in these fields.
-std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,
-                          const std::function<std::string(const TFieldDesc&)>& getColumnName);
-
 // A query whose rows other statements read as they would read a table. Its joins, groups, limits and window functions still see
 // all its rows: conditions pick from the result.
 class TSubquery {

@@ -290,8 +290,18 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     if (keyFields_.size() > 1) {
         std::string conditions;
         for (const auto index : group) {
-            const auto condition = GetConditions(sql, *query_, keyFields_, *items_[index], &TSubquery::GetColumnName);
-            AddToList(conditions, "(" + condition + ")", " OR ");
+            std::string ofRecord;
+            for (const auto* field : keyFields_) {
+                auto condition = TSubquery::GetColumnName(*field);
+                if (auto value = query_->GetFieldAsParam(*field, *items_[index]); value.IsNull()) {
+                    condition += " IS NULL";
+                } else {
+                    const auto marker = sql.AddMarker("Old_" + GetMarkerName(*field), std::move(value));
+                    condition = query_->DescribeFieldOrigins()[*field].Comparison.GetKeyCondition(condition, marker);
+                }
+                AddToList(ofRecord, condition, " AND ");
+            }
+            AddToList(conditions, "(" + ofRecord + ")", " OR ");
         }
         return conditions;
     }

@@ -15,6 +15,12 @@ bool IsPut(const TFieldDesc& field, const Item& record) { return record.Cells()[
     throw Exception("Field " + field.Name + " cannot be written: " + reason);
 }
 
+// For conditions that are to find a record: the server may have made another value than this one.
+void CheckIsKnown(const TFieldDesc& field, const Cell& cell) {
+    if (!cell.IsUnknown) return;
+    throw Exception("The record cannot be found: what the server has made of its " + field.Name + " has not come back");
+}
+
 }  // namespace
 
 void TSQLGenerator::SetOptions(TUpdatingTableOptions options) {
@@ -53,17 +59,32 @@ std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field
     return sql.AddMarker(GetPrefix() + GetMarkerName(field), std::move(value));
 }
 
-// Empty when the values of the field cannot be compared.
-std::string TSQLGenerator::GetCondition(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
-    const auto& cell = records_.GetCell(field, record);
+// Whether a condition finds the values of the field again, and no others.
+bool TSQLGenerator::IsCompared(const TFieldDesc& field) const {
     const auto& origin = records_.DescribeFieldOrigins()[field];
-    const bool isInexact = origin.Table < 0 && !records_.HasExactValue(field);
-    const bool isCompared = !field.Encryption && !isInexact && origin.Comparison.Finds != TFieldComparison::No;
-    if (isCompared) CheckIsKnown(field, cell);
-    if (cell.IsNull && !cell.IsUnknown) return GetColumnName(field) + " IS NULL";
-    if (!isCompared) return {};
-    const auto marker = sql.AddMarker(GetPrefix() + "Old_" + GetMarkerName(field), records_.GetFieldAsParam(field, record));
-    return origin.Comparison.GetCondition(GetColumnName(field), marker);
+    const bool isExact = origin.Table >= 0 || records_.HasExactValue(field);
+    return !field.Encryption && isExact && origin.Comparison.Finds != TFieldComparison::No;
+}
+
+// What holds for a record with the same values, as far as they can be compared.
+std::string TSQLGenerator::GetConditions(TGeneratedSql& sql, const TFieldList& fields, const Item& record,
+                                         const ColumnNames& getName) const {
+    std::string conditions;
+    for (const auto* field : fields) {
+        const auto& cell = records_.GetCell(*field, record);
+        const bool isCompared = IsCompared(*field);
+        if (isCompared) CheckIsKnown(*field, cell);
+        if (cell.IsNull && !cell.IsUnknown) {
+            AddToList(conditions, getName(*field) + " IS NULL", " AND ");
+        } else if (isCompared) {
+            const auto marker =
+                sql.AddMarker(GetPrefix() + "Old_" + GetMarkerName(*field), records_.GetFieldAsParam(*field, record));
+            const auto& comparison = records_.DescribeFieldOrigins()[*field].Comparison;
+            AddToList(conditions, comparison.GetCondition(getName(*field), marker), " AND ");
+        }
+    }
+    if (conditions.empty()) throw Exception("Key fields not found");
+    return conditions;
 }
 
 std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& record) {
@@ -78,15 +99,8 @@ std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& re
         throw Exception("The table " + table.Name + " has no such record");
     }
 
-    const auto getConditions = [&] {
-        std::string conditions;
-        for (const auto* field : fields) {
-            const auto condition = GetCondition(sql, *field, record);
-            if (!condition.empty()) AddToList(conditions, condition, " AND ");
-        }
-        if (conditions.empty()) throw Exception("Key fields not found");
-        return conditions;
-    };
+    const auto getName = [this](const TFieldDesc& field) { return GetColumnName(field); };
+    const auto getConditions = [&] { return GetConditions(sql, fields, record, getName); };
     auto conditions = getConditions();
     // The server refuses a value that is more than one.
     if (!table.FindsOneOnly) conditions += "\n  AND (SELECT true FROM " + GetTableName(table) + " WHERE " + getConditions() + ")";
@@ -309,28 +323,37 @@ void TSQLGenerator::CheckIsQuery() const {
     throw Exception("The records are those of another statement than the command has now");
 }
 
-// The fields that find the row of a record in the query. The others tell of other tables, which may have changed with the record.
+// The fields that find the row of a record in the query: those of its table. The others may have changed with the record.
 TFieldList TSQLGenerator::FindRowKey(const Item& record, TFieldList& others) {
     const auto& table = GetUpdatingTable();
     const auto all = table.QueryKeyFields.empty() ? GetColumns(records_.Fields()) : table.QueryKeyFields;
     const auto isNull = [&](const auto* field) { return records_.GetNull(*field, record); };
-    if (!table.FindsOneOnly || std::ranges::any_of(table.KeyFields, isNull)) return all;
     auto keyFields = table.KeyFields;
-    std::ranges::copy_if(all, std::back_inserter(others), [&](const auto* field) { return !table.Has(*field); });
+    if (keyFields.empty()) {
+        std::ranges::copy_if(table.Fields, std::back_inserter(keyFields),
+                             [&](const auto* field) { return CanBeInserted(*field); });
+    }
+    if (std::ranges::all_of(keyFields, isNull)) keyFields = all;
+    std::erase_if(keyFields, [&](const auto* field) { return !IsCompared(*field); });
+    std::ranges::copy_if(all, std::back_inserter(others), [&](const auto* field) {
+        return !Contains(keyFields, *field) && !(table.FindsOneOnly && table.Has(*field));
+    });
     if (others.empty()) return keyFields;
 
     // Where more rows show the same record of the table, what tells them apart finds the row, too.
     const auto& rows = records_.GetStorage()->Items;
     const bool isStored = std::ranges::find(rows, &record) != rows.end();
     const auto* self = isStored ? &record : records_.GetCurrentItem();  // as it was before
+    const auto ofRecord = keyFields;
     for (const auto* row : rows) {
         const auto isSame = [&](const auto* field) {
             return ::IsSame(row->Cells()[field->FieldNo - 1], record.Cells()[field->FieldNo - 1]);
         };
         // A copy has no key yet, and what was deleted here may be the record itself before it was put back.
         const auto hasKey = [&](const auto* field) { return isSame(field) && !row->Cells()[field->FieldNo - 1].IsUnknown; };
-        if (row == self || row->Status == TItemStatus::isDeleted || !std::ranges::all_of(table.KeyFields, hasKey)) continue;
-        const auto different = std::ranges::stable_partition(others, isSame);
+        if (row == self || row->Status == TItemStatus::isDeleted || !std::ranges::all_of(ofRecord, hasKey)) continue;
+        const auto tellsNothing = [&](const auto* field) { return isSame(field) || !IsCompared(*field); };
+        const auto different = std::ranges::stable_partition(others, tellsNothing);
         keyFields.insert(keyFields.end(), different.begin(), different.end());
         others.erase(different.begin(), different.end());
     }
@@ -341,18 +364,16 @@ TGeneratedSql TSQLGenerator::GenerateRefreshQuickSQL(const Item& record) {
     CheckIsQuery();
     TFieldList others;
     const auto keyFields = FindRowKey(record, others);
-    const auto findsOthers = [this](const auto* field) { return field->Encryption || !records_.HasExactValue(*field); };
-    if (std::ranges::any_of(keyFields, findsOthers)) throw Exception("Key fields not found");
     auto sql = TSubquery(records_.GetCommand(), info_).Select(records_.Fields(), GetColumns(records_.Fields()));
-    sql.Text += "\nWHERE " + GetConditions(sql, records_, keyFields, record, &TSubquery::GetColumnName);
+    sql.Text += "\nWHERE " + GetConditions(sql, keyFields, record, &TSubquery::GetColumnName);
     if (others.empty()) return sql;
 
     // Should there be several such rows by now, it is the one that is as it was.
     std::string isRow = "(SELECT count(*) FROM found) = 1";
-    const auto isUnknown = [&](const auto* field) { return records_.GetCell(*field, record).IsUnknown; };
-    if (std::ranges::none_of(others, findsOthers) && std::ranges::none_of(others, isUnknown)) {
+    const auto isKnown = [&](const auto* field) { return IsCompared(*field) && !records_.GetCell(*field, record).IsUnknown; };
+    if (std::ranges::all_of(others, isKnown)) {
         const auto getName = [this](const TFieldDesc& field) { return info_.QuoteIfNeeded(field.Name); };
-        isRow += " OR (" + GetConditions(sql, records_, others, record, getName) + ")";
+        isRow += " OR (" + GetConditions(sql, others, record, getName) + ")";
     }
     sql.Text = "WITH found AS (\n" + sql.Text + "\n)\nSELECT * FROM found\nWHERE " + isRow;
     return sql;

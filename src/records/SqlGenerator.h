@@ -85,7 +85,9 @@ protected:
 private:
     std::string GetPrefix() const { return ParamIndex < 0 ? "" : "P_" + std::to_string(ParamIndex) + "_"; }
     std::string AddMarker(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const;
-    std::string GetCondition(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const;
+    bool IsCompared(const TFieldDesc& field) const;
+    using ColumnNames = std::function<std::string(const TFieldDesc&)>;
+    std::string GetConditions(TGeneratedSql& sql, const TFieldList& fields, const Item& record, const ColumnNames& getName) const;
     const TFieldDesc& FindNewValue(const TFieldDesc& column, const std::function<bool(const TFieldDesc&)>& isNew,
                                    const Item& record) const;
     bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;

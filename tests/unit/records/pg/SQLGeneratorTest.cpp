@@ -1087,6 +1087,7 @@ TEST_F(SQLGeneratorTest, ReadsRowsOfJoinsAgain) {
         "SELECT o.*, what, l.pieces, name" + ofCustomer + " JOIN lines l ON number = o.id ORDER BY o.id, what";
     const std::string keyedLines =
         "SELECT o.*, l.id, c.id, name" + ofCustomer + " JOIN lines l ON number = o.id ORDER BY o.id, what";
+    const std::string withoutKey = "SELECT o.*, name FROM slips o JOIN customers c ON c.id = customer ORDER BY place";
     const std::string former = "SELECT o.*, f.note AS former FROM orders o JOIN orders f ON f.id = o.customer ORDER BY o.id";
     struct Case {
         std::string Query;
@@ -1098,6 +1099,8 @@ TEST_F(SQLGeneratorTest, ReadsRowsOfJoinsAgain) {
         {"SELECT o.*, c.*" + ofCustomer + " ORDER BY o.id", 1, "customer", "", "1,2,a,2,Bob;"},
         {"SELECT o.*, upper(name)" + ofCustomer + " ORDER BY o.id", 2, "customer", "", "2,2,b,BOB;"},
         {former, 1, "customer", "", "1,2,a,b;"},
+        {withoutKey, 1, "customer", "", "1,2,{},Bob;"},
+        {withoutKey, 2, "place", "", "2,1,{},Ann;"},
         {lines, 2, "customer", "", "1,2,a,nut,6,Bob;"},
         {lines, 2, "note", "", "1,1,2,nut,6,Ann;"},
         {lines, 2, "note", "UPDATE lines SET what = 'new nut', pieces = 7 WHERE what = 'nut'", ""},
@@ -1108,11 +1111,12 @@ TEST_F(SQLGeneratorTest, ReadsRowsOfJoinsAgain) {
     };
     for (const auto& [query, row, field, others, expected] : cases) {
         SCOPED_TRACE(query + ", " + field + " " + others);
-        Run("DROP TABLE IF EXISTS customers, orders, lines; CREATE TEMP TABLE customers (id int PRIMARY KEY, name text)");
+        Run("DROP TABLE IF EXISTS customers, orders, lines, slips; CREATE TEMP TABLE customers (id int PRIMARY KEY, name text)");
         Run("CREATE TEMP TABLE orders (id int PRIMARY KEY, customer int, note text)");
         Run("CREATE TEMP TABLE lines (id int PRIMARY KEY, number int, what text, pieces int)");
         Run("INSERT INTO customers VALUES (1, 'Ann'), (2, 'Bob'); INSERT INTO orders VALUES (1, 1, 'a'), (2, 1, 'b')");
         Run("INSERT INTO lines VALUES (1, 1, 'bolt', 6), (2, 1, 'nut', 6), (3, 2, 'bolt', 6)");
+        Run("CREATE TEMP TABLE slips (place int, customer int, marks json); INSERT INTO slips VALUES (1, 1, '{}'), (3, 1, '{}')");
         TPgSQLRecordSet records(connection);
         TCustomPgSQLGenerator generator(records);
         generator.SetOptions({.UpdatingTable = "o"});
