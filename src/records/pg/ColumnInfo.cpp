@@ -1,5 +1,8 @@
 #include "records/pg/ColumnInfo.h"
 
+#include <algorithm>
+#include <map>
+
 #include "pg/protocol/TextQuery.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
@@ -10,7 +13,7 @@ namespace {
 
 std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
     const bool isRedshift = connection.GetProtocol().IsRedshift;
-    std::string isKeyColumn;
+    std::string isKeyColumn;  // of the index i
     if (isRedshift) {
         for (int i = 0; i < 16; ++i) AddToList(isKeyColumn, "a.attnum = i.indkey[" + std::to_string(i) + "]", " OR ");
     } else if (connection.VersionIsEqualOrHigher(11, 0)) {
@@ -43,9 +46,14 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
                  " OR EXISTS (SELECT 1 FROM pg_catalog.pg_proc p WHERE p.provolatile = 'v' AND p.oid = ANY (ARRAY("
                  "SELECT (pg_catalog.regexp_matches(coalesce(d.adbin, t.typdefaultbin)::pg_catalog.text,"
                  " ':funcid ([0-9]+)', 'g'))[1]::pg_catalog.oid)))";
+    // The unique indexes that have the column, also inside an expression. Redshift holds nobody to what is declared unique.
+    const auto isIndexed =
+        isKeyColumn + " OR pg_catalog.strpos(i.indexprs::pg_catalog.text, ':varattno ' || a.attnum || ' ') > 0";
+    sql += isRedshift ? ", ''"
+                      : ", ARRAY(SELECT i.indexrelid FROM pg_catalog.pg_index i WHERE i.indrelid = a.attrelid AND i.indisunique"
+                        " AND (" +
+                            isIndexed + "))";
     sql +=
-        ", EXISTS (SELECT 1 FROM pg_catalog.pg_index u WHERE u.indrelid = a.attrelid AND u.indisunique AND u.indnatts = 1"
-        " AND u.indkey[0] = a.attnum)"
         " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
         " JOIN pg_catalog.pg_namespace tn ON tn.oid = t.typnamespace"
@@ -60,8 +68,22 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
     return sql + " WHERE a.attnum > 0 AND NOT a.attisdropped AND (" + tables + ") ORDER BY a.attrelid, a.attnum";
 }
 
+// Records differ in the columns of a unique index. Where some of these are numbered, the numbers do it, as in a key: an invoice
+// is copied within its shop. Where the whole key stands among them, it does.
+void SetUnique(PgColumnInfos& columns, const std::vector<std::size_t>& indexed) {
+    const auto isNumbered = [&](std::size_t column) { return columns[column].IsNumbered(); };
+    const auto isKey = [&](std::size_t column) { return columns[column].IsKey; };
+    const auto isOfKey = [&](const auto& column) { return column.IsKey && column.TableOID == columns[indexed.front()].TableOID; };
+    const auto keySize = std::ranges::count_if(columns, isOfKey);
+    const bool hasKey = keySize > 0 && std::ranges::count_if(indexed, isKey) == keySize;
+    if (hasKey && std::ssize(indexed) > keySize) return;
+    const bool hasNumbers = std::ranges::any_of(indexed, isNumbered);
+    for (const auto column : indexed) columns[column].IsUnique |= !hasNumbers || isNumbered(column);
+}
+
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
     PgColumnInfos columns;
+    std::map<std::string_view, std::vector<std::size_t>> indexes;  // the unique ones, with their columns
     const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 18);
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
@@ -83,10 +105,13 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         const auto events = TryParseDecimal<std::int16_t>(value(14)).value_or(0);
         column.HasRules = value(15) == "t";
         column.HasOwnDefaults = value(16) == "t";
-        column.IsUnique = value(17) == "t";
+        for (const auto index : SplitText(rows.GetValue(17, row), "{,}")) {
+            if (!index.empty()) indexes[index].push_back(columns.size() - 1);
+        }
         column.ChangesInserts = (events & 4) != 0 || column.HasRules;
         column.ChangesUpdates = (events & 16) != 0 || column.HasRules;
     }
+    for (const auto& [index, indexed] : indexes) SetUnique(columns, indexed);
     return columns;
 }
 

@@ -23,14 +23,16 @@ struct PgColumnInfo {
     bool HasOwnDefaults = false;  // each record gets another one
     bool HasArrays = false;       // there can be arrays of its type
     bool IsNotNull = false;
-    bool IsUnique = false;
-    bool IsKey = false;  // part of the primary key
+    bool IsUnique = false;  // records must differ there, alone or together with other columns
+    bool IsKey = false;     // part of the primary key
     bool IsInherited =
         false;  // other tables inherit from its table: a query finds their records, too, which may have the same key
     bool IsIdentity = false;                              // numbered by the server
     bool IsComputed = false;                              // always set by the server: it takes no value
     bool ChangesInserts = false, ChangesUpdates = false;  // its table may store other values than such a statement brings
     bool HasRules = false;                                // its table has others run instead, which may return nothing
+
+    bool IsNumbered() const { return IsIdentity || DefaultExpression.find("nextval") != std::string::npos; }
 };
 using PgColumnInfos = std::vector<PgColumnInfo>;
 

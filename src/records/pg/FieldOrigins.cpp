@@ -209,7 +209,7 @@ private:
 void SetAttributes(TPgSQLFieldDesc& field, const PgColumnInfo& column) {
     field.ActualName = column.Name;
     field.ReadOnly = column.IsComputed;
-    field.AutoIncrement = column.IsIdentity || column.DefaultExpression.find("nextval") != std::string::npos;
+    field.AutoIncrement = column.IsNumbered();
     field.Required = column.IsNotNull && !field.AutoIncrement;
 }
 
