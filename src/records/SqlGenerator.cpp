@@ -187,7 +187,8 @@ bool TSQLGenerator::IsGiven(const TFieldDesc& field, const Item& record) {
     if (cell.Kind == CellKind::None || (wasMade && !cell.IsChanged)) return false;
     if (!cell.IsNull && !cell.IsUnknown) return true;
     const auto* column = table_.FindColumn(field);
-    const bool needsValue = Contains(table_.FoundBy, *column) || records_.DescribeFieldOrigins()[*column].IsNotNull;
+    const bool isClearedKey = cell.IsChanged && Contains(table_.FoundBy, *column);
+    const bool needsValue = isClearedKey || records_.DescribeFieldOrigins()[*column].IsNotNull;
     return !(cell.IsUnknown || needsValue) || !HasOwnValues(field);
 }
 

@@ -264,7 +264,12 @@ RecBuf TMemData::GetRecord() const {
     CompleteRecord(item);
     RecBuf record(storage_, item);
     record.SetOriginal(item);
-    for (int i = 0; i < Fields().Count(); ++i) record.Cells()[i].IsMade = false;
+    for (int i = 0; i < Fields().Count(); ++i) {
+        auto& cell = record.Cells()[i];
+        cell.IsMade = false;
+        // A null that the source has is a value like others: it goes with the record, also into a copy.
+        if (cell.IsNull && !cell.IsUnknown && IsInSource(item)) cell.Kind = CellKind::Inline;
+    }
     return record;
 }
 

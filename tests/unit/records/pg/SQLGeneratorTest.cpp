@@ -577,7 +577,8 @@ TEST_F(SQLGeneratorTest, WritesOnlyWhatWasTyped) {
 }
 
 // A copy gets a key of its own, within its shop, and other numbers and codes as well. A record that is deleted and put back, or
-// undone and applied again, keeps the ones that others refer to. What is read again beside an edit is not written.
+// undone and applied again, keeps the ones that others refer to. Both keep their nulls. What is read again beside an edit is
+// not written.
 TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
     Run("CREATE FUNCTION pg_temp.new_key(size int) RETURNS text LANGUAGE sql AS 'SELECT left(md5(random()::text), size)'");
     Run("CREATE FUNCTION pg_temp.fill_key() RETURNS trigger LANGUAGE plpgsql AS"
@@ -595,15 +596,15 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
             SCOPED_TRACE(std::string(key) + (isCached ? ", cached" : ""));
             Run("DROP TABLE IF EXISTS orders, customers; CREATE TEMP TABLE customers (number int, name text)");
             Run("CREATE TEMP TABLE orders (customer int, pieces int, twice int GENERATED ALWAYS AS (pieces * 2) STORED,"
-                " shop int DEFAULT 5, price numeric(10,2) DEFAULT 1.5, no serial UNIQUE, code text UNIQUE DEFAULT "
-                "pg_temp.new_key(10),"
-                " made text DEFAULT pg_temp.new_key(10), spare text UNIQUE DEFAULT pg_temp.new_key(10), " +
+                " shop int DEFAULT 5, price numeric(10,2) DEFAULT 1.5, no serial, UNIQUE (shop, no), due date DEFAULT now(),"
+                " code text UNIQUE DEFAULT pg_temp.new_key(10), made text DEFAULT pg_temp.new_key(10),"
+                " spare text UNIQUE DEFAULT pg_temp.new_key(10), " +
                 std::string(key) + ")");
             if (key == std::string_view("id text PRIMARY KEY")) {
                 Run("CREATE TRIGGER fill BEFORE INSERT ON orders FOR EACH ROW EXECUTE FUNCTION pg_temp.fill_key()");
             }
-            Run("INSERT INTO customers VALUES (1, 'Ann'), (2, 'Bob'); INSERT INTO orders (customer, pieces, shop) VALUES (1, 5, "
-                "7)");
+            Run("INSERT INTO customers VALUES (1, 'Ann'), (2, 'Bob'); INSERT INTO orders (customer, pieces, shop, due)"
+                " VALUES (1, 5, 7, NULL)");
             TPgSQLRecordSet records(connection);
             TCustomPgSQLGenerator generator(records);
             const auto readAgain = [&](RecBuf& record) {
@@ -679,7 +680,7 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
             std::erase_if(stored, [](char c) { return c == '{' || c == '}'; });
             const auto plain = [](std::string text) { return text.starts_with('{') ? text.substr(1, text.size() - 2) : text; };
             EXPECT_EQ(stored, "1,5,10,1.5,7,1," + plain(first) + ";1,7,14,2,7,2," + plain(second) + ";");
-            EXPECT_EQ(Run("SELECT count(DISTINCT code), count(DISTINCT made), count(spare) FROM orders"), "2,1,1;");
+            EXPECT_EQ(Run("SELECT count(DISTINCT code), count(DISTINCT made), count(spare), count(due) FROM orders"), "2,1,1,0;");
         }
     }
 }
