@@ -49,7 +49,7 @@ struct TMemDataSettings {
     std::function<void(TUpdateRecKind, RecBuf&)> OnChangeRecord;
 
     // While it is set, cached updates take what the source has by now: it does not wait for ApplyUpdates. Edits still do, unless
-    // the source has got another value there since.
+    // the value that comes is neither the edited one nor the one from before.
     bool LocalUpdate = false;
 
     std::function<TUpdateRecAction(const TRecordUpdate&)> OnApplyRecord;  // see ApplyUpdates
