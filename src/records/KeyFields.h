@@ -32,7 +32,7 @@ struct TFieldOrigin {
     bool IsKey = false;             // one of the fields that together tell the records of their table apart
     bool LacksKey = false;          // its table has a key, but not all of it is in the query
     bool IsNotNull = false;         // by its column, for new values
-    bool IsUnique = false;          // records must differ there, alone or together with other columns
+    bool IsUnique = false;          // a copy of a record needs another value there
     bool IsComputed = false;        // by the server alone
     std::string DefaultExpression;  // what the column gets when nothing is given
     bool HasOwnDefaults = false;    // which is another value for each record

@@ -173,10 +173,10 @@ bool TSQLGenerator::HasOwnValues(const TFieldDesc& field) {
     const auto& keyFields = table_.KeyFields;
     const auto& origin = records_.DescribeFieldOrigins()[*column];
     if (isNumbered(column)) return origin.IsUnique || keyFields.empty() || Contains(keyFields, *column);
-    const bool isKey = Contains(keyFields, *column) && std::ranges::none_of(keyFields, isNumbered);
+    const bool isOfKey = Contains(keyFields, *column), isKey = isOfKey && std::ranges::none_of(keyFields, isNumbered);
     const bool isTriggers =
         table_.ChangesInserts && table_.FindsOneOnly && keyFields.size() == 1 && origin.DefaultExpression.empty();
-    return origin.HasOwnDefaults ? isKey || origin.IsUnique : isKey && isTriggers;
+    return origin.HasOwnDefaults ? isKey || (origin.IsUnique && !isOfKey) : isKey && isTriggers;
 }
 
 // Has a value, or a null that was put there. But null finds no record again, and the number of another record is none for this
@@ -335,7 +335,9 @@ TFieldList TSQLGenerator::FindRowKey(const Item& record, TFieldList& others) {
                              [&](const auto* field) { return CanBeInserted(*field); });
     }
     if (std::ranges::all_of(keyFields, isNull)) keyFields = all;
-    std::erase_if(keyFields, [&](const auto* field) { return !IsCompared(*field); });
+    const auto finds = [this](const auto* field) { return IsCompared(*field); };
+    if (table.FindsOneOnly && !std::ranges::all_of(keyFields, finds)) throw Exception("Key fields not found");
+    std::erase_if(keyFields, std::not_fn(finds));
     std::ranges::copy_if(all, std::back_inserter(others), [&](const auto* field) {
         return !Contains(keyFields, *field) && !(table.FindsOneOnly && table.Has(*field));
     });

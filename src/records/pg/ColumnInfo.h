@@ -23,7 +23,7 @@ struct PgColumnInfo {
     bool HasOwnDefaults = false;  // each record gets another one
     bool HasArrays = false;       // there can be arrays of its type
     bool IsNotNull = false;
-    bool IsUnique = false;  // records must differ there, alone or together with other columns
+    bool IsUnique = false;  // a copy of a record needs another value there
     bool IsKey = false;     // part of the primary key
     bool IsInherited =
         false;  // other tables inherit from its table: a query finds their records, too, which may have the same key
