@@ -88,7 +88,7 @@ class PackagesTest(unittest.TestCase):
             return [run.wait() for run in runs], meanwhile, files()
 
     def test_every_end(self):
-        ours = ["no-cluster.conf", "policy-rc.d"]
+        ours = ["none-for-tests.conf", "policy-rc.d"]
         for case, arguments, status in (
                 ("done", ("sleep 0.1",), 0), ("failed", ("sleep 0.1; exit 100",), 100),
                 ("Ctrl-C", ("exec sleep 5", lambda pid: os.killpg(pid, signal.SIGINT)), 130),

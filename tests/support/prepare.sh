@@ -4,6 +4,7 @@ root=$(cd "$(dirname "${BASH_SOURCE[0]}")/../.." && pwd)
 python=/usr/bin/python3
 call=("$0" "$@")
 with_server=($python "$root/tests/support/server.py")
+no_cluster=/etc/postgresql-common/createcluster.d/none-for-tests.conf
 build_packages=(ccache cmake g++ libfmt-dev libgtest-dev ninja-build openssl postgresql python3-dev)
 
 export PATH  # In an empty environment only the shell has one, and cmake does not find itself.
@@ -19,9 +20,10 @@ are_installed() {
     ((installed >= $#))
 }
 
-# install_packages PACKAGE...: asks apt-get only when one of them is missing.
+# install_packages PACKAGE...: asks apt-get only when one of them is missing, or when a power failure has left the machine as it is
+# while they are installed.
 install_packages() {
-    are_installed "$@" && return
+    are_installed "$@" && [[ ! -e $no_cluster ]] && return
     if ! as_root true; then
         echo "Only root may install what is missing. Run this as root or with sudo, or install: $*" >&2
         return 1
@@ -29,7 +31,7 @@ install_packages() {
     # Whatever ends this script, it stays until everything is back in its place.
     trap 'exit 130' INT
     trap 'exit 143' TERM HUP
-    as_root bash -c "$(declare -f install_as_root); install_as_root \"\$@\"" install "$@" >&2
+    as_root bash -c "$(declare -p no_cluster; declare -f install_as_root); install_as_root \"\$@\"" install "$@" >&2
     local status=$?
     trap - INT TERM HUP
     return $status
@@ -38,15 +40,15 @@ install_packages() {
 # Debian starts a server of its own with some packages. Nobody asked for one, so it is told not to. One process of root does all
 # of this, and another one that comes meanwhile waits: each finds the machine as it was, and leaves it so.
 install_as_root() {
-    local policy=/usr/sbin/policy-rc.d cluster=/etc/postgresql-common/createcluster.d/no-cluster.conf lock ours
+    local policy=/usr/sbin/policy-rc.d lock ours
     exec {lock}</var/lib/dpkg
     flock --nonblock $lock || { echo "Waiting for somebody else who installs packages" && flock $lock; }
     ours=$'#!/bin/sh\n# There while the packages of a driver for PostgreSQL are installed.\nexit 101'
     if [[ -e $policy && $(<$policy) != "$ours" ]]; then policy=; fi  # One of ours is left when the power has failed.
-    trap "trap '' INT TERM HUP; rm -f $policy $cluster" EXIT  # also when somebody is impatient
+    trap "trap '' INT TERM HUP; rm -f $policy $no_cluster" EXIT  # also when somebody is impatient
     trap 'exit 130' INT TERM HUP
     [[ ! $policy ]] || { echo "$ours" >$policy && chmod 755 $policy; }
-    mkdir -p ${cluster%/*} && echo 'create_main_cluster = false' >$cluster
+    mkdir -p ${no_cluster%/*} && echo 'create_main_cluster = false' >$no_cluster
     apt-get update -q && DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-upgrade --no-install-recommends "$@"
 }
 
