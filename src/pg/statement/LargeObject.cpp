@@ -116,7 +116,7 @@ void TPgSQLLargeObject::CreateObject() {
     isNull_ = false;
     loaded_ |= Cached;
     hasChanges_ = !content_.empty();
-    hasWritten_ = wasStored_ = true;
+    hasWritten_ = hadChanges_ = true;
 }
 
 void TPgSQLLargeObject::UnlinkObject() {
@@ -171,7 +171,7 @@ void TPgSQLLargeObject::WriteContent(TPgSQLConnection& connection) {
         WriteAt(0, content_);
         Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(content_.size()));
     });
-    loaded_ = hasWritten_ = wasStored_ = true;
+    loaded_ = hasWritten_ = hadChanges_ = true;
     hasChanges_ = false;
 }
 
@@ -190,7 +190,7 @@ bool TPgSQLLargeObject::IsOutOfReach(TPgSQLConnection& connection) const {
 bool TPgSQLLargeObject::HasChanges() const { return hasChanges_ || (hasWritten_ && IsUndone()); }
 
 bool TPgSQLLargeObject::MustBeStored(TPgSQLConnection& connection) const {
-    return HasChanges() || IsUndone() || (oid_ == 0 && !IsNull()) || IsOutOfReach(connection);
+    return hasChanges_ || IsUndone() || (oid_ == 0 && !IsNull()) || IsOutOfReach(connection);
 }
 
 // Makes sure that `connection` sees an object with this OID, or that there is none. What another transaction has not committed
@@ -246,10 +246,7 @@ bool TPgSQLLargeObject::ReadsMemory() {
 bool TPgSQLLargeObject::ChangesMemory(bool dropsContent) {
     if (!Cached) return false;
     if (!dropsContent || KeepsRollback()) Load();
-    if (!HasRollback()) {
-        hadChanges_ = hasChanges_;
-        wasStored_ = false;
-    }
+    if (!HasRollback()) hadChanges_ = hasChanges_;
     return loaded_ = hasChanges_ = true;
 }
 
@@ -257,7 +254,7 @@ void TPgSQLLargeObject::Cancel() {
     const bool isChanged = HasRollback();
     TBlob::Cancel();
     if (!isChanged) return;
-    hasChanges_ = hadChanges_ || wasStored_;
+    hasChanges_ = hadChanges_;
     loaded_ = true;
 }
 

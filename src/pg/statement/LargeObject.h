@@ -81,7 +81,5 @@ private:
     std::int32_t descriptor_ = -1;  // of the open object
     std::size_t position_ = 0;      // there
 
-    // Since the content was kept for Cancel.
-    bool hadChanges_ = false;
-    bool wasStored_ = false;
+    bool hadChanges_ = false;  // the content that Cancel comes back to is not the one on the server
 };
