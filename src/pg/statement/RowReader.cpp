@@ -342,23 +342,21 @@ bool RowReader::IsRestyled(const TPgSQLFieldDesc& field) const {
 void RowReader::FindStyledColumns() {
     for (auto& reader : readers_) reader.StyledType = 0;
     if (HasLastingStyles(settings_)) return;
-    std::vector<const TPgSQLFieldDesc*> columns;
-    std::vector<std::uint32_t> unknownTypes;
-    auto& types = connection_.GetTypes();
+    std::vector<std::uint32_t> types;
     for (const auto& field : storage_->Fields) {
         if (!field->IsColumn()) continue;
         const auto& column = static_cast<const TPgSQLFieldDesc&>(*field);
         const auto family = FamilyOf(column.Stored().DataType);
         const bool isText = family == PgFamily::Text || family == PgFamily::WideText || HasParts(family);  // not a date itself
         if (!isText || !IsRestyled(column)) continue;
-        columns.push_back(&column);
-        if (types.NeedsStyles(column.TypeOID)) unknownTypes.push_back(column.TypeOID);
+        readers_[static_cast<std::size_t>(column.ActualFieldNo)].StyledType = column.TypeOID;
+        types.push_back(column.TypeOID);
     }
-    if (!unknownTypes.empty()) types.LookUpStyles(unknownTypes, CatalogQueryOf(connection_));
-    settings_.StyledTypes = types.GetStyledTypes();
-    for (const auto* column : columns) {
-        auto& reader = readers_[static_cast<std::size_t>(column->ActualFieldNo)];
-        if (IsStyled(column->TypeOID, settings_)) reader.StyledType = column->TypeOID;
+    auto& known = connection_.GetTypes();
+    known.LookUpStyles(types, CatalogQueryOf(connection_));
+    settings_.StyledTypes = known.GetStyledTypes();
+    for (auto& reader : readers_) {
+        if (!IsStyled(reader.StyledType, settings_)) reader.StyledType = 0;
     }
 }
 
