@@ -142,11 +142,14 @@ std::string_view FindCompared(const SqlLexems& lexems, int marker) {
     return HasType(other) ? other.Text : std::string_view();
 }
 
+int FindClause(const SqlLexems& lexems, int lexem) {
+    while (lexem > 0 && (lexems[lexem].Clause == 0 || lexems[lexems[lexem].Clause].Code == kwCase))
+        lexem = lexems[lexem].Clause == 0 ? lexems[lexem].Bracket : lexems[lexem].Clause;
+    return lexems[lexem].Clause;
+}
+
 bool IsCondition(const SqlLexems& lexems, int marker) {
-    for (int inner = marker; inner > 0; inner = lexems[inner].Bracket) {
-        int clause = lexems[inner].Clause;
-        while (lexems[clause].Code == kwCase) clause = lexems[clause].Clause;
-        if (!lexems[clause].IsOneOf({lkEnd, kwWhere, kwFrom})) return false;
-    }
-    return true;
+    int clause = FindClause(lexems, marker);
+    while (lexems[clause].IsOneOf({kwWhere, kwFrom})) clause = FindClause(lexems, lexems[clause].Bracket);
+    return clause == 0;
 }

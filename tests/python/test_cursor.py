@@ -747,6 +747,28 @@ class ParameterTypeTest(DatabaseTest):
             with self.assertRaisesRegex(postgresql.Error, r"^function lower\(integer\) does not exist$"):
                 run()
 
+    def test_advice_to_write_one_name_is_for_where_it_helps(self):
+        create_table("visits", "name text, n int, day date")
+        for statement, value in (
+                ("SELECT date_trunc(?, day), count(*) FROM visits GROUP BY date_trunc(?,\n day)", "month"),
+                ("SELECT CASE WHEN n > ? THEN 1 END, count(*) FROM visits GROUP BY name, case when n > ? then 1 end", 2),
+                ("SELECT count(*) FROM visits GROUP BY ROLLUP (n/?) HAVING n / ? > 3", 2),
+                ("SELECT DISTINCT name || ? AS guest FROM visits ORDER BY name || ?", " (guest)"),
+                ("SELECT name, n * ?, sum(n * ?) FROM visits GROUP BY name", 2),
+                ("SELECT name, n * ? FROM visits WHERE n * ? > 3 GROUP BY name", 2),
+                ("SELECT name, n * ?, count(*) FROM visits GROUP BY name, n % ?", 2),
+                ("SELECT sum(n * ?) FROM visits GROUP BY sum(n * ?)", 2),
+                ("SELECT DISTINCT name FROM visits WHERE n * ? > 1 ORDER BY n * ?", 2)):
+            with self.subTest(statement):
+                with self.assertRaises(postgresql.Error) as raised:
+                    self.cursor.execute(statement, (value, value))
+                try:
+                    self.cursor.execute(statement.replace("?", ":name"), (value,))
+                    helps = True
+                except postgresql.Error:
+                    helps = False
+                self.assertEqual("write one :name" in str(raised.exception), helps)
+
     def test_what_does_not_fit_is_named(self):
         create_table("typed", "n int")
         insert = "INSERT INTO typed VALUES (:amount)"

@@ -8,19 +8,22 @@
 
 namespace {
 
-// Whether the expression at this place comes again with another ? for the same value.
-bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::size_t place) {
-    const std::string_view text = sql.Text;
-    for (const auto& marker : sql.Markers) {
-        const bool isBefore = marker.Start < place;
-        const auto rest = isBefore ? text.substr(marker.End, place + 1 - marker.End) : text.substr(place, marker.Start - place);
-        if (marker.HasName || rest.find('$') != rest.npos) continue;  // with another marker in between it cannot come again
-        for (const auto& other : sql.Markers) {
-            const auto around = isBefore ? text.substr(other.End) : text.substr(0, other.Start);
-            if (&other != &marker && !other.HasName && (isBefore ? around.starts_with(rest) : around.ends_with(rest)) &&
-                params[other.Param].GetItemValue(item) == params[marker.Param].GetItemValue(item)) {
-                return true;
-            }
+// Whether the expression at this place also stands in the clause that decides, with another marker for the same value.
+bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::size_t place, int clause) {
+    const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
+    const auto findValue = [&](int lexem) {  // by the n of a $n
+        const auto marker = std::ranges::find(sql.Markers, lexems[lexem - 1].Start, &SqlMarker::Start);
+        return marker == sql.Markers.end() || marker->HasName ? nullptr : &params[marker->Param].GetItemValue(item);
+    };
+    int refused = 1;
+    while (refused < lexems.Count() && lexems[refused].Start < place) ++refused;
+    for (int again = 1; again < lexems.Count(); ++again) {
+        if (again == refused || lexems[FindClause(lexems, again)].Code != clause) continue;
+        for (const int step : {-1, 1}) {
+            int next = 0;
+            while (EqualsNoCase(lexems[refused + next].Text, lexems[again + next].Text)) next += step;
+            const auto *value = findValue(refused + next), *other = findValue(again + next);
+            if (value && other && *value == *other) return true;
         }
     }
     return false;
@@ -33,7 +36,8 @@ std::string Explain(const EPgError& error, const ParsedSql& sql, const TParamDes
     const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
     const auto place = CutToCharacters(sql.Text, static_cast<std::size_t>(std::max(error.Position, 1) - 1)).size();
     // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
-    if ((code == "42803" || code == "42P10") && ComesAgain(sql, params, item, place))
+    const int clause = code == "42803" ? kwGroup : code == "42P10" ? kwDistinct : 0;
+    if (clause != 0 && ComesAgain(sql, params, item, place, clause))
         return message + ". Each ? is a value of its own. Where an expression comes again, write one :name in its places";
 
     const auto untyped = FindUntyped(error);
