@@ -35,6 +35,7 @@ public:
         bracket_ = lexems[first_].Bracket;
         const bool isNamed = lexems[bracket_ - 1].IsOneOf({"ROW"});
         value_ = IsItem(first_) && (isNamed || !IsCall(bracket_)) ? bracket_ - isNamed : first_;
+        other_ = FindOther();
     }
 
     MarkerPlace Find() const {
@@ -44,20 +45,35 @@ public:
         if (Calculates(before) || Calculates(behind)) return IsAmongNumbers() ? MarkerPlace::Alone : MarkerPlace::Operand;
         if (behind.IsOneOf({"AT"})) return MarkerPlace::Argument;  // AT TIME ZONE does what a function does
         if (IsOther(before) || IsOther(behind)) return MarkerPlace::Operand;
-        // Other queries in a UNION tell types, too.
-        const auto &value = lexems_[value_], &clause = lexems_[value.Clause];
-        const bool isSelected =
-            clause.Code == kwSelect && before.IsOneOf({kwSelect, syComma}) && !lexems_[value.Bracket].HasSeveral;
-        const bool isListed = isSelected || clause.Code == kwValues;
-        const bool isStored = lexems_[value_ - 1].Code == AssignmentCode ||
-                              (isListed && lexems_[clause.Clause].Code == kwInsert && (!isSelected || value_ == first_));
-        if (ends && isStored) return MarkerPlace::Column;
-        const auto& other = FindOther();
+        if (ends && IsStored()) return MarkerPlace::Column;
+        const auto& other = lexems_[other_];
         if (HasType(other)) return other.IsOneOf({"date_trunc", "date_bin"}) ? MarkerPlace::Argument : MarkerPlace::Compared;
         if (begins && behind.Code == kwIs && other.IsOneOf({"NULL"})) return MarkerPlace::Anything;
         if (!begins || !ends) return MarkerPlace::Expression;
-        return isListed ? MarkerPlace::Alone : FindArgument();
+        return IsSelected() || lexems_[lexems_[value_].Clause].Code == kwValues ? MarkerPlace::Alone : FindArgument();
     }
+
+    // Whether it goes into a column, or a sum that begins with it does.
+    bool IsStored() const {
+        const auto& clause = lexems_[lexems_[value_].Clause];
+        const bool isListed = IsSelected() ? value_ == first_ : clause.Code == kwValues;
+        return lexems_[value_ - 1].Code == AssignmentCode || (isListed && lexems_[clause.Clause].Code == kwInsert);
+    }
+
+    // Whether it is compared or stored itself, or the sum around it, but not what a cast or another sum makes of that.
+    bool IsDirect() const { return other_ != 0 || (IsStored() && (value_ == first_ || IsRow())); }
+
+    // Which the marker or its sum is compared with or put into, or to which it is added.
+    std::string FindColumn() const {
+        const int assigned = lexems_[value_ - 1].Code == AssignmentCode ? value_ - 2 : 0;
+        const int before = Calculates(lexems_[first_ - 1]) ? first_ - 2 : 0;
+        const int behind = Calculates(lexems_[last_ + 1]) ? last_ + 2 : 0;
+        for (const int lexem : {other_, assigned, before, behind}) {
+            if (auto column = GetColumn(lexem); !column.empty()) return column;
+        }
+        return {};
+    }
+    bool IsFirst() const { return !GetColumn(other_).empty() && !Calculates(lexems_[first_ - 1]); }
 
     // The server has no round(a, 2) and a % b for a float8.
     bool IsRounded() const {
@@ -67,28 +83,50 @@ public:
         return bracket > 0 && lexems_[bracket].HasSeveral;
     }
 
-    // The word for what the marker is compared with, alone or in a list or row: a IN (:a), (a, b) > (:a, :b). An end if it is not
-    // compared.
-    const SqlLexem& FindOther() const {
+    // The word for what the marker or its sum is compared with, alone or in a list or row: a IN (:a), (a, b) > (:a, :b). 0 if it
+    // is not compared.
+    int FindOther() const {
         const auto isLink = [&](int lexem) { return Compares(lexems_[lexem]) || lexems_[lexem].Code == kwNot; };
         const int list = lexems_[value_].Bracket;
         const bool isInList = IsItem(value_) && lexems_[list - 1].IsOneOf({"IN"});
         int other = isInList ? list - 2 : value_ - 1;
+        constexpr int longest = 200;  // of the sums that are looked through
+        while (!isInList && other > value_ - longest && !IsEnd(other, list)) --other;
         if (!isInList && !Compares(lexems_[other])) {
-            other = last_ + 1;
-            if (!Compares(lexems_[other])) return lexems_[0];
+            for (other = last_ + 1; other < last_ + longest && !IsEnd(other, bracket_);) ++other;
+            if (!Compares(lexems_[other])) return 0;
             while (isLink(other) || lexems_[other].Code == syOpen) ++other;
-            return lexems_[other];
+            return other;
         }
         const auto& link = lexems_[other];
         const bool isUpTo = link.Code == kwBetween && link.IsOneOf({"AND"});
         while (isUpTo && (lexems_[other].Bracket != link.Bracket || !lexems_[other].IsOneOf({"BETWEEN"}))) --other;
         while (isLink(other)) --other;
         while (lexems_[other].Code == syClose) other = IsCall(lexems_[other].Bracket) ? lexems_[other].Bracket - 1 : other - 1;
-        return lexems_[other];
+        return other;
     }
 
 private:
+    // Of anything but a column its last word with a bracket behind: "f(". Empty when no name or number stands there.
+    std::string GetColumn(int lexem) const {
+        while (lexems_[lexem + 1].IsOneOf({syDot, syColon})) lexem += 2;  // t.a::date is a date
+        if (!HasType(lexems_[lexem]) || lexems_[lexem + 1].Code == lkString) return {};
+        const bool isColumn = IsName(lexems_[lexem]) && lexems_[lexem + 1].Code != syOpen;
+        return std::string(lexems_[lexem].Text) + (isColumn ? "" : "(");
+    }
+    // Other queries in a UNION tell types, too.
+    bool IsSelected() const {
+        const auto& value = lexems_[value_];
+        return lexems_[value.Clause].Code == kwSelect && lexems_[first_ - 1].IsOneOf({kwSelect, syComma}) &&
+               !lexems_[value.Bracket].HasSeveral;
+    }
+    bool IsRow() const { return lexems_[value_].HasSeveral || lexems_[lexems_[value_].Clause].Code == kwValues; }
+    // Of the sum around it, which is in this bracket.
+    bool IsEnd(int lexem, int bracket) const {
+        if (lexem <= bracket || lexems_[lexem].Code == lkEnd) return true;
+        return lexems_[lexem].Bracket == bracket && !lexems_[lexem].IsOneOf({syOpen, syOpenSquare}) &&
+               (IsBorder(lexems_[lexem]) || Compares(lexems_[lexem]));
+    }
     // A name in front of the bracket takes what is in it.
     bool IsCall(int bracket) const { return IsName(lexems_[bracket - 1]); }
     static bool IsOther(const SqlLexem& lexem) { return lexem.IsOperator() && !IsBorder(lexem) && !Compares(lexem); }
@@ -126,20 +164,17 @@ private:
     int last_;
     int bracket_;
     int value_;  // the operand, or the row in which it stands
+    int other_;  // what it is compared with
 };
 
 }  // namespace
 
-MarkerPlace FindPlace(const SqlLexems& lexems, int marker) {
+SqlPlace FindPlace(const SqlLexems& lexems, int marker) {
     const PlaceFinder finder(lexems, marker);
     const auto place = finder.Find();
     const bool isNumber = place == MarkerPlace::Operand || place == MarkerPlace::Alone;
-    return isNumber && finder.IsRounded() ? MarkerPlace::Exact : place;
-}
-
-std::string_view FindCompared(const SqlLexems& lexems, int marker) {
-    const auto& other = PlaceFinder(lexems, marker).FindOther();
-    return HasType(other) ? other.Text : std::string_view();
+    return {isNumber && finder.IsRounded() ? MarkerPlace::Exact : place, finder.FindColumn(),
+            place == MarkerPlace::Operand && finder.IsDirect(), finder.IsFirst()};
 }
 
 int FindClause(const SqlLexems& lexems, int lexem) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <string_view>
+#include <string>
 
 #include "sql/SqlLexems.h"
 
@@ -18,11 +18,15 @@ enum class MarkerPlace : std::uint8_t {
     Expression,  // any other part of one: coalesce(a, :a), :a = :b
 };
 
-// It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
-MarkerPlace FindPlace(const SqlLexems& lexems, int marker);
+struct SqlPlace {
+    MarkerPlace Kind = MarkerPlace::Expression;
+    std::string Column;     // with which it is compared, which it fills, or to which it is added. "f(" for anything else there
+    bool IsDirect = false;  // it is compared or stored itself, or the sum around it
+    bool IsFirst = false;   // of what is compared with the column
+};
 
-// The column, say, with which the marker or a sum that begins with it is compared. Empty when there is none that has a type.
-std::string_view FindCompared(const SqlLexems& lexems, int marker);
+// It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
+SqlPlace FindPlace(const SqlLexems& lexems, int marker);
 
 // The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between. 0 when there is none.
 int FindClause(const SqlLexems& lexems, int lexem);

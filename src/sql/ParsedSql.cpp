@@ -160,21 +160,21 @@ private:
     }
 
     int FindNumber(int marker, int param) {
-        const auto place = FindPlace(lexems_, marker);
+        auto place = FindPlace(lexems_, marker);
         const int next = static_cast<int>(sql_.Bound.size()) + 1;
-        int number = next;
-        if (isGrouped_ && place != MarkerPlace::Column && !IsCondition(lexems_, marker))
-            number = numbers_.emplace(std::pair(param, place), next).first->second;
+        const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && !IsCondition(lexems_, marker);
+        int own = next;
+        int& number = isShared ? numbers_.emplace(std::pair(param, place.Kind), next).first->second : own;
         // day BETWEEN :a AND :a + 7: both ends are of the column's type, also when the value is a text or None.
-        const auto column = lexems_[marker + 1].IsOneOf({"+", "-"}) ? FindCompared(lexems_, marker) : std::string_view();
-        for (int start = next - 1; start > 0 && number == next && !column.empty(); --start) {
-            const bool mayBeStart = sql_.Bound[start - 1] == param && sql_.Places[start - 1] == MarkerPlace::Compared;
-            if (mayBeStart && EqualsNoCase(column, FindCompared(lexems_, firsts_[start - 1]))) number = start;
+        const bool isSum = lexems_[marker + 1].IsOneOf({"+", "-"}) && place.IsFirst;
+        for (int start = next - 1; start > 0 && number == next && isSum; --start) {
+            const auto& other = sql_.Places[start - 1];
+            const bool mayBeStart = sql_.Bound[start - 1] == param && other.Kind == MarkerPlace::Compared;
+            if (mayBeStart && EqualsNoCase(place.Column, other.Column)) number = start;
         }
         if (number == next) {
             sql_.Bound.push_back(param);
-            sql_.Places.push_back(place);
-            firsts_.push_back(marker);
+            sql_.Places.push_back(std::move(place));
         }
         return number;
     }
@@ -188,7 +188,6 @@ private:
     int questions_ = 0;
     std::unordered_map<std::string, int> params_;         // by lower-case name
     std::map<std::pair<int, MarkerPlace>, int> numbers_;  // that markers share
-    std::vector<int> firsts_;                             // for $1, $2...: its first marker
 };
 
 }  // namespace

@@ -24,7 +24,7 @@ struct ParsedSql : TextFacts {
     std::vector<std::string> Params;  // names in order of appearance
     std::vector<SqlMarker> Markers;   // in the order of the text
     std::vector<int> Bound;           // for $1, $2...: the index of its parameter. Markers in dollar blocks take no part
-    std::vector<MarkerPlace> Places;  // for $1, $2...
+    std::vector<SqlPlace> Places;     // for $1, $2...
     TParsedSQLType Type = TParsedSQLType::qtUnknown;
     bool HasDollarQuotes = false;
     bool HasDollarMarkers = false;      // some values must be written into the text

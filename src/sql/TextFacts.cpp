@@ -64,7 +64,7 @@ bool IsTable(const SqlLexems& lexems, int name) {
 TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     TextFacts facts{.CallsOnlyKnownFunctions = true, .DependsOnSession = false, .NamesTheMoment = false};
     int statements = 0;
-    bool maySetConfig = false;
+    bool maySetConfig = false, createsTable = false;
     for (int i = 1; i < lexems.Count(); ++i) {
         const auto &lexem = lexems[i], &before = lexems[i - 1];
         if (before.IsOneOf({lkEnd, sySemicolon}) && lexem.Code != sySemicolon) {
@@ -72,10 +72,14 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
                 facts.IsSelect = lexem.Code == kwSelect;
                 facts.IsShow = lexem.Code == kwShow;
                 facts.RollsBack = lexem.IsOneOf({"ROLLBACK", "ABORT"});
+                facts.HoldsQuery = lexem.IsOneOf({"DECLARE", "EXPLAIN"});
+                createsTable =
+                    lexem.IsOneOf({"CREATE"}) && (lexems[i + 1].IsOneOf({"TABLE"}) || lexems[i + 2].IsOneOf({"TABLE"}));
             }
             ReadBeginning(lexems, i, facts);
             maySetConfig |= lexem.IsOneOf({"DO"});  // in a block a text is called, too
         }
+        facts.HoldsQuery |= createsTable && lexem.Code == kwAs && lexem.Bracket == 0;
         if (before.Code == kwFor) facts.DependsOnSession |= lexem.Code == kwUpdate || lexem.IsOneOf({"SHARE", "NO", "KEY"});
         if (lexem.Code == lkString) facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
         if (lexem.Code == syOpen && before.IsWord() && !IsTable(lexems, i - 1)) {
@@ -87,6 +91,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
         }
     }
     facts.SetsNoMeaning &= statements == 1;
+    facts.HoldsQuery &= !lexems.Has(kwExecute);  // that of a prepared statement takes none
     const auto has = [&](const char* part) { return strcasestr(text.c_str(), part) != nullptr; };
     facts.MaySetConfig = Mentions(text, "set_config");
     facts.SetsSearchPath |= maySetConfig && facts.MaySetConfig && has("search_path") && has("false");

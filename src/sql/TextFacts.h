@@ -29,6 +29,7 @@ struct TextFacts {
     bool IsSelect = false;        // begins with that word: no WITH in front can change data
     bool IsShow = false;          // begins with SHOW
     bool RollsBack = false;       // begins with ROLLBACK or ABORT
+    bool HoldsQuery = false;      // is no query but takes values for one: DECLARE, EXPLAIN, CREATE TABLE ... AS
 };
 
 // text: for the server, with the same lexemes.

@@ -615,7 +615,9 @@ class ParameterTypeTest(DatabaseTest):
                  ("day BETWEEN :v AND :v + 7", text, True), ("day BETWEEN :v AND :v + 7", None, None), ("sold > :v AND sold < :v + 1", day, True),
                  ("sold > :v AND :v - day = 0", day, True), ("(SELECT doc -> 'group' = to_jsonb(:v))", 3.5, True),
                  ("round(price * (1 + :v / 100), 2) = 7.73", 3.0, True), ("price * :v = 8.925 AND doc <> to_jsonb(:v)", 1.19, True),
-                 ("(SELECT same AND half = 1.75 FROM (SELECT s.doc ->> 'group' = ?, ? / 2) v(same, half))", 3.5, True)]
+                 ("(SELECT same AND half = 1.75 FROM (SELECT s.doc ->> 'group' = ?, ? / 2) v(same, half))", 3.5, True),
+                 ("lower(numrange(? / 2, price * ?)) = 1.5", 3.0, True), ("tstzrange(sold, NULL) @> :v", datetime.datetime(2024, 4, 1), True),
+                 ("int8range(1, NULL) @> :v", 5, True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
             cursor = connection.cursor()
@@ -625,6 +627,10 @@ class ParameterTypeTest(DatabaseTest):
                     cursor.execute("SELECT %s FROM sales s" % condition, (value,) * max(1, condition.count("?")))
                     self.assertIs(cursor.fetchone()[0], expected)
             connection.close()
+        self.connection.autocommit = False
+        self.cursor.execute("DECLARE late CURSOR FOR SELECT code FROM sales WHERE day > ? - ? AND day < ? + ?", (day, 14, day, 14))
+        self.assertEqual(self.fetch("FETCH ALL late"), "7")
+        self.connection.autocommit = True
         several = "SELECT price * :price = 8.925 AND doc ->> 'group' <> :n AND code = coalesce(:n, code) AND code = ANY(ARRAY[:n, '8']) FROM sales"
         self.assertIs(self.fetch(several, {"price": 1.19, "n": 7}), True)
         self.assertEqual([self.fetch("SELECT count(*) FROM pg_class WHERE oid = :v", (oid,)) for oid in (1259, -1, -1)], [1, 0, 0])

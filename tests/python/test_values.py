@@ -312,8 +312,11 @@ class TimeTest(DatabaseTest):
         for text in "SELECT age(:value, date '2024-01-01')::text", "SELECT age(:value, date '2024-01-01')::text UNION SELECT '5 mons'":
             self.assertIn(("4 mons",), self.cursor.execute(text, (date(2024, 5, 1),)).fetchall())
         # Except for the other end of a window.
-        window = "SELECT at BETWEEN :start AND :start + interval '1 hour' FROM (SELECT timestamptz '2024-07-01 16:30+00' AS at) times"
-        self.assertEqual(self.cursor.execute(window, (datetime(2024, 7, 1, 12),)).fetchone(), (True,))
+        times = " FROM (SELECT timestamptz '2024-07-01 16:30+00' AS at) times"
+        for window in "at BETWEEN :start AND :start + interval '1 hour'", "at >= ? AND at < ? + interval '1 hour'", "at > ? AND at - ? < '1 hour'":
+            with self.subTest(window):
+                start = (datetime(2024, 7, 1, 12),) * max(1, window.count("?"))
+                self.assertEqual(self.cursor.execute("SELECT " + window + times, start).fetchone(), (True,))
         # Also for a function.
         psql("CREATE OR REPLACE FUNCTION show_instant(a timestamptz) RETURNS text LANGUAGE sql AS 'SELECT a::text'")
         self.addCleanup(psql, "DROP FUNCTION show_instant")

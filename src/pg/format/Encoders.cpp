@@ -354,21 +354,15 @@ bool IsServerSpelling(std::uint32_t typeOid, std::string_view text, bool isStore
            text[18] == '-' && text[23] == '-';
 }
 
-// Such as 1200 and 20240203, which are a time and a date when they are texts.
-bool ReadsAsMoment(std::int64_t number) {
-    if (number < 1000) return false;
-    const auto first = number / 10000, middle = number / 100 % 100, last = number % 100;
-    const bool isDate = first >= 10 && middle <= 12 && last <= 31;
-    const bool isTime = number < 10000 ? middle <= 24 && last <= 60 : first >= 10 && first <= 24 && middle <= 60 && last <= 60;
-    return isDate || isTime;
-}
-
 // Else the value is refused here, at each run.
 bool FitsNumberType(std::uint32_t typeOid, const Variant& value) {
-    if (const auto* number = value.Get<double>(); number && typeOid == oidFloat4) {
-        const auto single = static_cast<float>(*number);
-        return std::isinf(single) == std::isinf(*number) && (single == 0) == (*number == 0);
+    const auto* real = value.Get<double>();
+    if (real && typeOid == oidFloat4) {
+        const auto single = static_cast<float>(*real);
+        return std::isinf(single) == std::isinf(*real) && (single == 0) == (*real == 0);
     }
+    if (real && IsIntegerType(typeOid))
+        return std::fabs(*real) < 1e18 && FitsNumberType(typeOid, static_cast<std::int64_t>(*real));
     const auto* number = value.Get<std::int64_t>();
     if (!number) return IsNumberType(typeOid);
     return typeOid == oidInt2   ? std::in_range<std::int16_t>(*number)
@@ -378,13 +372,21 @@ bool FitsNumberType(std::uint32_t typeOid, const Variant& value) {
 }
 
 bool FitsUnknownType(const Variant& value) {
-    if (const auto* number = value.Get<std::int64_t>()) return !ReadsAsMoment(*number);
     // A bytea reads a backslash in its own way, and may have zeros.
     if (const auto* text = value.Get<std::string>()) return text->find_first_of(std::string_view("\\\0", 2)) == text->npos;
-    return value.IsNull();
+    const auto* number = value.Get<std::int64_t>();
+    return value.IsNull() || (number && !ReadsAsMoment(*number));
 }
 
 }  // namespace
+
+bool ReadsAsMoment(std::int64_t number) {
+    if (number < 1000) return false;
+    const auto first = number / 10000, middle = number / 100 % 100, last = number % 100;
+    const bool isDate = first >= 10 && middle <= 12 && last <= 31;
+    const bool isTime = number < 10000 ? middle <= 24 && last <= 60 : first >= 10 && first <= 24 && middle <= 60 && last <= 60;
+    return isDate || isTime;
+}
 
 bool IsNumberType(std::uint32_t typeOid) {
     const auto kind = TypeOf(typeOid).Kind;

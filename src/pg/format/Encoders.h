@@ -23,6 +23,8 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 
 bool IsNumberType(std::uint32_t typeOid);
 
+bool ReadsAsMoment(std::int64_t number);  // such as 1200 and 20240203, which are a time and a date when they are texts
+
 // The next three functions are about a parameter that had the given type a while ago, and may have another one by now.
 
 // Whether the value's text is right for any type, also when a plan of the server reads the text as a value of the old type.

@@ -12,11 +12,15 @@ namespace {
 bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::size_t place, int clause) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     const auto findValue = [&](int lexem) {  // by the n of a $n
-        const auto marker = std::ranges::find(sql.Markers, lexems[lexem - 1].Start, &SqlMarker::Start);
-        return marker == sql.Markers.end() || marker->HasName ? nullptr : &params[marker->Param].GetItemValue(item);
+        const auto start = lexems[lexem - 1].Start;
+        const auto marker = std::ranges::lower_bound(sql.Markers, start, {}, &SqlMarker::Start);
+        return marker == sql.Markers.end() || marker->Start != start || marker->HasName
+                   ? nullptr
+                   : &params[marker->Param].GetItemValue(item);
     };
     int refused = 1;
     while (refused < lexems.Count() && lexems[refused].Start < place) ++refused;
+    if (lexems[FindClause(lexems, refused)].Code == kwDistinct) clause = kwOrder;  // of a DISTINCT ON
     for (int again = 1; again < lexems.Count(); ++again) {
         if (again == refused || lexems[FindClause(lexems, again)].Code != clause) continue;
         for (const int step : {-1, 1}) {

@@ -89,26 +89,27 @@ void StatementRun::LearnPlain(const StatementDescription& description) const {
 std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() {
     if (!options_.Portal.empty()) return std::nullopt;
     const bool isBatch = options_.Items > 1;
+    auto& protocol = connection_.GetProtocol();
     for (auto& range : ranges_) {
         auto& known = range.Known;
         if (!known->IsNew && known->Changes != changes_) {  // the names of the text may mean other tables and functions by now
             auto unknown = types_.GetUnknown(known->Kinds);
             if (known->DeclaredTypes != unknown.DeclaredTypes) return std::nullopt;  // they do not suit the text
-            const bool isSure =
-                types_.FitsAnyTables(*known, range.Begin, range.End) && (!isBatch || !HasAny(known->DeclaredTypes));
-            if (!isSure) known = std::make_shared<KnownStatement>(std::move(unknown));
+            // No savepoint protects a batch.
+            const bool isProtected = !isBatch || (!HasAny(known->DeclaredTypes) && protocol.TransactionStatus() != 'T');
+            if (!isProtected || !types_.FitsAnyTables(*known, range.Begin, range.End))
+                known = std::make_shared<KnownStatement>(std::move(unknown));
         }
         if (known->IsNew) connection_.NoteText(sql_.Text);
-        if ((known->IsNew && isBatch) || !types_.CanRunAtOnce(*known, range.Begin, range.End)) return std::nullopt;
         range.Types = types_.FindTypesFor(*known, range.Begin, range.End);
+        if ((known->IsNew && isBatch) || !types_.CanRunAtOnce(*known, range.Types, range.Begin, range.End)) return std::nullopt;
     }
     if (!HaveSameColumns()) return std::nullopt;  // as far as known
     Attempt attempt;
     auto& known = GetFirst();
-    auto& protocol = connection_.GetProtocol();
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
         const bool declares = HasAny(ranges_.front().Types);
-        attempt.MayBeRefused = (declares && !isBatch) || (known.IsNew && types_.MayBeRefused(options_.Item));
+        attempt.MayBeRefused = declares || types_.MayBeRefused(options_.Item);
         attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
         attempt.TriesText = declares || types_.MayMissTypes();
     }
@@ -196,9 +197,9 @@ bool StatementRun::AddFloatProof(PgRequest& request, const Attempt& attempt) con
 
 // What the run has brought serves the next one, whatever becomes of its rows.
 void StatementRun::LearnFromAnswer() {
-    for (const auto& range : ranges_) range.Known->Changes = changes_;
-    if (result_.Descriptions.empty()) return;
     auto& known = GetFirst();
+    known.Changes = changes_;
+    if (result_.Descriptions.empty()) return;
     const auto& first = result_.Descriptions.front();
     const auto& last = result_.Descriptions.back();
     if (!known.IsNew) {
@@ -221,7 +222,7 @@ bool StatementRun::GoesAgain(const Attempt& attempt, const PgRequest& request, c
     }
     if (request.RefusedValues()) return attempt.MayBeRefused;
     if (attempt.IsTrial && !attempt.TriesText) return false;  // it has ended the transaction
-    refusal_ = error;
+    if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
     // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
     return IsAboutTypes(error.ErrorCode) ? attempt.MayBeRefused : attempt.IsTrial;
 }

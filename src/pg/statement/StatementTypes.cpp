@@ -77,7 +77,7 @@ StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, 
 
 // Types
 
-bool StatementTypes::MayMissTypes() const { return std::ranges::any_of(sql_.Places, IsCalculatedWith); }
+bool StatementTypes::MayMissTypes() const { return std::ranges::any_of(sql_.Places, IsCalculatedWith, &SqlPlace::Kind); }
 
 // The text may refuse a type or miss one, and a column a number. A parameter that the text has by itself has no value.
 bool StatementTypes::MayBeRefused(int item) const {
@@ -114,32 +114,52 @@ bool StatementTypes::HasKinds(int item, const ParameterTypes& kinds) const {
     return true;
 }
 
+// Whether a moment in a sum is our local time, as the same one is beside a column, or another one beside the same column:
+// starts >= ? AND starts < ? + interval '1 day'. But :day - due is a number of days.
+bool StatementTypes::IsLocal(std::size_t param, const ParameterTypes& kinds, const ParameterTypes& inferred) const {
+    const auto isNaive = [&](auto other) { return kinds[other] == oidTimeStamp || kinds[other] == oidDate; };
+    if (GetPlace(param) != MarkerPlace::Operand || !isNaive(param)) return false;
+    const auto& sum = sql_.Places[param];
+    const bool hasColumn = !sum.Column.empty() && !sum.Column.ends_with('(');
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+        const auto& other = sql_.Places[i];
+        const bool isCompared = other.Kind == MarkerPlace::Compared;
+        if (inferred[i] != oidTimeStampTZ || !(isCompared || other.Kind == MarkerPlace::Column)) continue;
+        const bool isOfColumn = hasColumn && EqualsNoCase(sum.Column, other.Column);
+        const bool isSame = sql_.Bound[i] == sql_.Bound[param] && (kinds[param] == oidTimeStamp || sum.Column.empty());
+        if ((isCompared && isOfColumn && isNaive(i)) || (isSame && (sum.IsDirect || isOfColumn))) return true;
+    }
+    return false;
+}
+
 ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const {
     ParameterTypes types(kinds.size());
-    if (inferred.empty() && !sql_.IsQuery()) return types;  // it may take no parameters at all
+    const bool takesValues = sql_.IsQuery() || sql_.Type == qtSelectInto || sql_.HoldsQuery;
+    if (inferred.empty() && !takesValues) return types;
     for (std::size_t i = 0; i < types.size(); ++i) {
         const auto place = GetPlace(i);
         auto type = inferred.empty() ? 0 : inferred[i];
         if (place == MarkerPlace::Cast) type = connection_.GetTypes().GetWireType(type);  // a domain rounds as its base type
         types[i] = ChooseType(place, kinds[i], type);
+        if (!inferred.empty() && IsLocal(i, kinds, inferred)) types[i] = oidTimeStampTZ;
     }
     return types;
 }
 
-// An oid makes a large number of "-1", and a bytea a single byte of "\\x41".
 ParameterTypes StatementTypes::FindTypesFor(const KnownStatement& known, int item, int end) const {
     auto types = known.DeclaredTypes;
     for (std::size_t i = 0; i < types.size(); ++i) {
-        if (GetPlace(i) != MarkerPlace::Column) continue;
-        const auto* last = FindBuiltInType(known.WireTypes[i]);
-        const bool wasText = last && last->Kind == PgBuiltInType::Text;
-        if (!wasText && !known.IsNew) continue;
+        const auto place = GetPlace(i);
         for (int next = item; next < end && types[i] == 0; ++next) {
             const auto& value = GetValue(i, next);
             const auto* text = value.Get<std::string>();
             const auto* number = value.Get<std::int64_t>();
-            if (wasText && text && text->find('\\') != text->npos) types[i] = known.ParamTypes[i];
-            if (known.IsNew && number && *number < 0) types[i] = oidInt8;
+            if (text && text->find('\\') != text->npos) types[i] = known.ParamTypes[i];  // a bytea makes one byte of "\\x41"
+            if (!known.IsNew || !number) continue;
+            // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
+            const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
+            if (place == MarkerPlace::Column && (*number < 0 || isMoment)) types[i] = oidInt8;
+            if (place == MarkerPlace::Compared && isMoment) types[i] = oidInt4;
         }
     }
     return types;
@@ -199,7 +219,7 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     return unknown;
 }
 
-bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int end) const {
+bool StatementTypes::CanRunAtOnce(const KnownStatement& known, const ParameterTypes& types, int item, int end) const {
     const auto& protocol = connection_.GetProtocol();
     if (known.IsNew && (!sql_.IsQuery() || protocol.TakesOnlyTexts)) return false;
     if (std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end()) return false;
@@ -219,10 +239,11 @@ bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int end
                protocol.GetParameterStatus("server_encoding") != protocol.GetParameterStatus("client_encoding");
     };
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        const auto type = known.WireTypes[i] == 0 ? types[i] : known.WireTypes[i];
         for (int next = item; next < end; ++next) {
             const auto& value = GetValue(i, next);
-            if (!FitsAnyType(known.WireTypes[i], value, isStored_)) return false;
-            if (known.WireTypes[i] == 0 && isConverted(value)) return false;
+            if (!FitsAnyType(type, value, isStored_)) return false;
+            if (type == 0 && isConverted(value)) return false;
             // Where the column has a zone by now, the value would lose its own.
             if (known.DeclaredTypes[i] == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;
         }

@@ -28,14 +28,15 @@ class TPgSQLConnection;
 //
 // So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a
 // numeric, a real beside a real and a text beside a text, and a moment without a zone is our local time. Only beside an integer
-// 9.99 stays a float8, and a time stamp beside a date stays one. What is calculated with is what it is as a constant in SQL.
+// 9.99 stays a float8, and a time stamp beside a date stays one. What is calculated with is what it is as a constant in SQL. But
+// starts >= :a AND starts < :a + interval '1 day' is a whole day: there the second :a is our local time, too.
 // TypeFinder goes on from here where the text refuses that.
 class StatementTypes {
 public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
 
     MarkerPlace GetPlace(std::size_t param) const {  // a call has none, and neither has a text with the server's own $1
-        return param < sql_.Places.size() ? sql_.Places[param] : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
+        return param < sql_.Places.size() ? sql_.Places[param].Kind : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
     }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;
@@ -45,8 +46,8 @@ public:
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
 
-    // The types to declare for the values of these items: the known ones, and some for columns. These may have another type than
-    // at the last run, or one that nobody knows yet, and read a text in their own way.
+    // The types to declare for the values of these items: the known ones, and some for what a column would read in its own way.
+    // It may have another type than at the last run, or one that nobody knows yet.
     ParameterTypes FindTypesFor(const KnownStatement& known, int item, int end) const;
 
     // Notes what the next run must know of the description.
@@ -58,8 +59,9 @@ public:
     // Whether arrays or rows among the values have money inside, which is written as the session does it.
     bool SpellsMoney(const ParameterTypes& paramTypes, int item, int end) const;
 
-    // Whether the statement need not be described first: the values of these items are right, or refused before anything has run.
-    bool CanRunAtOnce(const KnownStatement& known, int item, int end) const;
+    // Whether the statement need not be described first: the values of these items, declared with these types, are right, or
+    // refused before anything has run.
+    bool CanRunAtOnce(const KnownStatement& known, const ParameterTypes& types, int item, int end) const;
     bool MayMissTypes() const;          // of texts, for f(:v) may be one of many functions
     bool MayBeRefused(int item) const;  // as a new text, which may run in another way
 
@@ -71,6 +73,7 @@ public:
 
 private:
     std::uint32_t FindKind(std::size_t param, int item) const;
+    bool IsLocal(std::size_t param, const ParameterTypes& kinds, const ParameterTypes& inferred) const;
     bool ReadsTexts(const KnownStatement& known) const;
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
 

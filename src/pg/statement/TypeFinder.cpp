@@ -46,7 +46,6 @@ public:
 private:
     using Params = std::vector<std::size_t>;
 
-    bool ChangeTypes(const Params& params);
     Params FindMeant(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
     int GetRank(std::size_t param) const;
@@ -58,6 +57,7 @@ private:
     const ParameterTypes kinds_;
     ParameterTypes& types_;          // to be declared
     ParameterTypes accepted_;        // those that the text has taken last
+    ParameterTypes last_;            // those that were declared then
     std::vector<bool> areInnocent_;  // the parameters whose types have nothing to do with the present error
 };
 
@@ -74,20 +74,22 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
             refusal = describer_.GetRefusal();
         }
         // What has been left to the server has not helped if that now misses its type.
-        const bool isSame = last && last->Position > 0 &&
-                            ((last->Position == refusal->Position && std::string_view(last->what()) == refusal->what()) ||
-                             (missesTypes(*refusal) && !missesTypes(*last)));
-        if (!isSame) {
+        const bool isThere = last && last->Position > 0 && last->Position == refusal->Position;
+        const bool isMissed = last && last->Position > 0 && missesTypes(*refusal) && !missesTypes(*last);
+        const bool isSame = (isThere && std::string_view(last->what()) == refusal->what()) ||
+                            (isMissed && (isThere || types_[meant.front()] == oidUnknown));
+        const bool mayBeSame = isSame && types_[meant.front()] == oidFloat8;  // as the server has taken it for
+        if (isSame && !mayBeSame) {
+            for (const auto param : meant) {
+                areInnocent_[param] = true;
+                types_[param] = first[param];
+            }
+        } else if (!isSame) {
             if (!last || last->Position != refusal->Position) first = types_;
             last = refusal;
             areInnocent_.assign(types_.size(), false);
         }
         refusal.reset();
-        const bool mayBeSame = isSame && types_[meant.front()] == oidFloat8;  // as the server has taken it for
-        for (const auto param : isSame && !mayBeSame ? std::exchange(meant, {}) : Params()) {
-            areInnocent_[param] = true;
-            types_[param] = first[param];
-        }
         if (!mayBeSame) meant = FindMeant(*last);
         // Several values may have to change at once, as in (code, day) IN ((5, :a), (6, :b)).
         if (meant.empty() && std::ranges::count(areInnocent_, true) > 1 && !std::exchange(haveAllChanged, true)) {
@@ -95,30 +97,29 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
                 if (areInnocent_[i]) meant.push_back(i);
             }
         }
-        if (count == maxRefusals || !IsAboutTypes(last->ErrorCode) || !ChangeTypes(meant)) {
+        if (count == maxRefusals || !IsAboutTypes(last->ErrorCode) || meant.empty()) {
             types_ = first;
             return describer_.Describe(types_);
         }
+        for (const auto param : meant) types_[param] = GetNext(param);
     }
 }
 
-// Whether there are more types to declare, now that the text has taken some.
+// Whether there are more types to declare, now that the text has taken some. Those that it has refused are not tried again.
 bool TypeFinder::DeclareMore() {
     accepted_ = types_;
     const auto wanted = rules_.Choose(kinds_, known_.ParamTypes);
     for (std::size_t i = 0; i < types_.size(); ++i) {
-        if (types_[i] == 0) types_[i] = wanted[i];
+        const bool isOther = wanted[i] != 0 && wanted[i] != TypeOfKind(kinds_[i]);
+        const bool isItem = wanted[i] == FindItemType(known_.ParamTypes[i]);  // of a range
+        if (types_[i] == 0 || (isOther && (isItem || wanted[i] == oidTimeStampTZ))) types_[i] = wanted[i];
     }
+    if (types_ == last_) types_ = accepted_;
+    last_ = types_;
     return types_ != accepted_;
 }
 
-// False when there are no other types for them.
-bool TypeFinder::ChangeTypes(const Params& params) {
-    const auto last = types_;
-    for (const auto param : params) types_[param] = GetNext(param);
-    return types_ != last;
-}
-
+// The same type when there is no other.
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param];
     const bool isCut = type == oidTimeStamp || type == oidTimeStampTZ;  // to a date
@@ -167,8 +168,13 @@ TypeFinder::Params TypeFinder::FindMeant(const EPgError& refusal) const {
         candidates.push_back({{!isMeant, !isNear, GetRank(param), distance}, param, list});
     }
     Params meant;
-    const auto best = std::ranges::min_element(candidates, {}, &Candidate::Distance);
+    auto best = std::ranges::min_element(candidates, {}, &Candidate::Distance);
     if (best == candidates.end() || std::get<0>(best->Distance)) return meant;
+    // The other floats of a call may have to follow the first one.
+    const auto isFloat = [&](const Candidate& other) { return types_[other.Param] == oidFloat8 && !std::get<1>(other.Distance); };
+    const bool isCall = begin > place && types_[best->Param] == oidNumeric;
+    const auto next = isCall ? std::ranges::find_if(candidates, isFloat) : candidates.end();
+    if (next != candidates.end()) best = next;
     for (const auto& [distance, param, inList] : candidates) {
         const bool isAlike = types_[param] == types_[best->Param] && kinds_[param] == kinds_[best->Param];
         if (inList == best->List && isAlike) meant.push_back(param);

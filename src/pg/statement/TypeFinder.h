@@ -16,6 +16,7 @@ class TextDescriber;
 // What is sure without a question is declared first, then what the server would make something else of: StatementTypes has the
 // rules. When the text refuses a type, the error tells where. The markers there go on to their next types, until the text takes
 // them: from the inferred type to that of the value, from a float8 to a numeric, and at last to oidUnknown, which leaves them to
-// the server. All others keep theirs. Where nothing helps, that raises what the server has said first about the place.
+// the server. All others keep theirs, unless a range has items of another type. Where nothing helps, that raises what the server
+// has said first about the place.
 void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, std::span<KnownStatement> statements,
                std::optional<EPgError> refusal);

@@ -114,7 +114,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
     };
     for (const auto& [text, expected] : cases) {
         std::string found;
-        for (const auto place : ParseSql(text).Places) found += "ctxaloef-"[static_cast<int>(place)];
+        for (const auto& place : ParseSql(text).Places) found += "ctxaloef-"[static_cast<int>(place.Kind)];
         EXPECT_EQ(found, expected) << text;
     }
 }
