@@ -530,8 +530,9 @@ PyTypeObject CursorType = {
         "A `timestamptz` has the offset from UTC that this machine had when the program began, so in\r\n"
         "winter a summer time is shown an hour off, though the instant is right. `astimezone()` gives\r\n"
         "the local time of that date. A `datetime` without a zone counts as this machine's time where it\r\n"
-        "is stored in a `timestamptz` or compared with one; elsewhere it is a `timestamp`. One with a\r\n"
-        "zone keeps its clock time in a column of type `timestamp`.\r\n"
+        "is stored in a `timestamptz` or compared with one, and where the same statement adds an interval\r\n"
+        "to it; elsewhere it is a `timestamp`. One with a zone keeps its clock time in a column of type\r\n"
+        "`timestamp`.\r\n"
         "\r\n"
         "An infinite date, and one that is not within the years 1 to 9999, raises `ValueError` when it\r\n"
         "is fetched. That is no `postgresql.Error`.",
