@@ -173,10 +173,11 @@ bool TSQLGenerator::HasOwnValues(const TFieldDesc& field) {
     const auto& keyFields = table_.KeyFields;
     const auto& origin = records_.DescribeFieldOrigins()[*column];
     if (isNumbered(column)) return origin.IsUnique || keyFields.empty() || Contains(keyFields, *column);
-    const bool isOfKey = Contains(keyFields, *column), isKey = isOfKey && std::ranges::none_of(keyFields, isNumbered);
+    const bool isOfKey = Contains(keyFields, *column);
+    const bool isKey = isOfKey && std::ranges::none_of(keyFields, isNumbered);
     const bool isTriggers =
         table_.ChangesInserts && table_.FindsOneOnly && keyFields.size() == 1 && origin.DefaultExpression.empty();
-    return origin.HasOwnDefaults ? isKey || (origin.IsUnique && !isOfKey) : isKey && isTriggers;
+    return origin.HasOwnDefaults ? (isOfKey ? isKey : origin.IsUnique) : isKey && isTriggers;
 }
 
 // Has a value, or a null that was put there. But null finds no record again, and the number of another record is none for this
