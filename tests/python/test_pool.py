@@ -271,9 +271,11 @@ print(time.time())
         self.assertLess(time.time() - began, 5)
 
     def test_the_end_is_nothing_for_the_log_of_the_server(self):
+        path = os.path.join(psql("SHOW data_directory"), "..", "log")
         for end in "work(); connection.close()", "work(); connection.close(); time.sleep(0.1)", "work()", \
                    "worker = multiprocessing.get_context('fork').Process(target=work, args=(True,)); worker.start(); worker.join()":
             with self.subTest(end):
+                began = os.path.getsize(path)  # the numbers of processes come again
                 process = run_program("""
 import multiprocessing
 postgresql.connection_pool.enabled = True
@@ -287,7 +289,8 @@ def work(closes=False):
 """ % end).strip()
                 while psql("SELECT count(*) FROM pg_stat_activity WHERE pid = " + process) != "0":
                     time.sleep(0.01)
-                with open(os.path.join(psql("SHOW data_directory"), "..", "log"), errors="replace") as log:
+                with open(path, errors="replace") as log:
+                    log.seek(began)
                     self.assertEqual([line for line in log if "[%s]" % process in line], [])
 
     def test_fork(self):
