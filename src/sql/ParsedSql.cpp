@@ -17,14 +17,8 @@ bool ContinuesWord(char c) { return IsLetter(c) || IsDigit(c) || c == '_' || c =
 // What a statement is, by the codes of its lexemes outside brackets.
 TParsedSQLType FindType(std::span<const int> codes) {
     if (!codes.empty() && codes[0] == kwWith) {
-        // The statement follows the AS (...) of the last query; in front of its AS such a word is the query's name.
-        bool isBehindAs = false;
-        const auto begins = [&](int code) {
-            isBehindAs = code == kwAs || (isBehindAs && code != syComma);
-            return isBehindAs &&
-                   (code == kwSelect || code == kwInsert || code == kwUpdate || code == kwDelete || code == kwMerge);
-        };
-        codes = codes.subspan(std::ranges::find_if(codes, begins) - codes.begin());
+        constexpr int statements[] = {kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge};
+        codes = codes.subspan(std::ranges::find_first_of(codes, statements) - codes.begin());
         if (codes.empty()) return qtSelect;
     }
     const auto has = [&](std::initializer_list<int> part) { return !std::ranges::search(codes, part).empty(); };
@@ -96,17 +90,17 @@ void FindRow(const SqlLexems& lexems, std::size_t textSize, ParsedSql& sql) {
         const auto& lexem = lexems[next];
         if (lexem.IsOneOf({MarkerCode, lkEnd}) || (lexem.Bracket == 0 && lexem.IsKeyword())) return;
     }
-    const int row = next + 1;
-    int end = row + 1;
-    while (lexems[end].Bracket >= row && IsConstant(lexems, end)) ++end;
-    const bool isClosed = lexems[end - 1].Code == syClose && lexems[end - 1].Bracket == row;
-    if (!isClosed || !lexems[end].IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
-    for (next = end; lexems[next].Code != lkEnd; ++next) {
+    const int row = next + 1, end = lexems[row].End;
+    for (next = row + 1; next < end; ++next) {
+        if (!IsConstant(lexems, next)) return;
+    }
+    if (end == 0 || !lexems[end + 1].IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
+    for (next = end + 1; lexems[next].Code != lkEnd; ++next) {
         if (lexems[next].IsOneOf({MarkerCode, syOpen}) || lexems[next].Text.starts_with("\\?")) return;
     }
     // Around the row the text is the same.
     sql.ValuesStart = lexems[row].Start;
-    sql.ValuesEnd = sql.Text.size() - (textSize - lexems[end - 1].Start - 1);
+    sql.ValuesEnd = sql.Text.size() - (textSize - lexems[end].Start - 1);
     sql.InsertTable = std::move(table);
 }
 
@@ -222,22 +216,10 @@ void ParsedSql::AddLastParam() {
 }
 
 bool IsDML(TParsedSQLType type) {
-    switch (type) {
-        case qtInsert:
-        case qtUpdate:
-        case qtDelete:
-        case qtMerge:
-        case qtInsertReturning:
-        case qtUpdateReturning:
-        case qtDeleteReturning:
-        case qtInsertOnConflict:
-        case qtInsertOnConflictReturning:
-        case qtCallProc:
-        case qtSelectProc:
-            return true;
-        default:
-            return false;
-    }
+    constexpr TParsedSQLType types[] = {qtInsert,          qtUpdate,          qtDelete,           qtInsertReturning,
+                                        qtUpdateReturning, qtDeleteReturning, qtInsertOnConflict, qtInsertOnConflictReturning,
+                                        qtMerge,           qtCallProc,        qtSelectProc};
+    return std::ranges::find(types, type) != std::end(types);
 }
 
 bool ParsedSql::IsQuery() const { return IsDML(Type) || Type == qtSelect; }

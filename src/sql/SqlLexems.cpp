@@ -4,22 +4,19 @@
 
 namespace {
 
-constexpr std::string_view RareOperators = "~!@#%^&|`\\";  // \ begins the \? that a marker would be without it
-
-bool IsOperator(char c) {
-    return std::string_view("+-*/<>=").find(c) != std::string_view::npos || RareOperators.find(c) != std::string_view::npos;
-}
+constexpr std::string_view Operators = "+-*/<>=~!@#%^&|`";
 
 bool BeginsClause(int code) {
-    if (code < kwAll) return code == AssignmentCode;
-    constexpr int words[] = {kwWith,  kwSelect, kwDistinct,  kwFrom,   kwWhere,  kwGroup, kwHaving, kwOrder,     kwLimit,
-                             kwUnion, kwExcept, kwIntersect, kwInsert, kwUpdate, kwSet,   kwValues, kwReturning, kwCase};
+    constexpr int words[] = {kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, kwDistinct, kwFrom,      kwSet,    kwValues,
+                             kwWhere,  kwGroup,  kwHaving, kwOrder,  kwLimit, kwUnion,    kwIntersect, kwExcept, kwReturning};
     return std::ranges::find(words, code) != std::end(words);
 }
 
 }  // namespace
 
-bool SqlLexem::IsOperator() const { return !Text.empty() && ::IsOperator(Text.front()); }
+bool SqlLexem::IsBorder() const {
+    return (IsKeyword() && Code != kwCase) || IsOneOf({lkEnd, AssignmentCode, sySemicolon, syComma, syClose, syCloseSquare});
+}
 
 bool SqlLexem::IsOneOf(std::initializer_list<std::string_view> words) const {
     return std::ranges::any_of(words, [this](auto word) { return EqualsNoCase(Text, word); });
@@ -37,8 +34,8 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
         const auto start = static_cast<std::size_t>(lexer.LexemPos());
         if (code == syQuestion && takesMarkers) code = MarkerCode;
         if (code == syColon && takesMarkers) code = ReadColon(lexer);
-        if (code == lkSymbol && lexem == "\\") lexer.PassOver("?");
-        Add(code, start, static_cast<std::size_t>(lexer.CurrPos()));
+        if (lexem == "\\" || Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer, start);
+        Add(code, start, text.substr(start, static_cast<std::size_t>(lexer.CurrPos()) - start));
     }
 }
 
@@ -60,67 +57,64 @@ int SqlLexems::ReadColon(TPgParser& lexer) const {
     return syColon;
 }
 
-void SqlLexems::Add(int code, std::size_t start, std::size_t end) {
-    const auto text = text_.substr(start, end - start);
-    if (code < kwAll && IsOneOperator(text, start)) {
-        auto& last = lexems_.back();
-        last.Code = lkSymbol;
-        last.Text = text_.substr(last.Start, end - last.Start);
-        return;
-    }
-    const int number = Count(), clause = lexems_[clause_].Code;
-    if (code >= kwAll) code = JoinWords(code);
-    if (code == syEqual && clause == kwSet) code = AssignmentCode;
-    if (code == syComma && clause == AssignmentCode) clause_ = lexems_[clause_].Clause;
-    NoteItem(code, text);
-    lexems_.push_back({code, bracket_, clause_, start, text});
-    if (code == syOpen || code == syOpenSquare) {
-        bracket_ = number;
-        clause_ = 0;
-    } else if (code == syClose || code == syCloseSquare) {
-        clause_ = lexems_[bracket_].Clause;
-        bracket_ = lexems_[bracket_].Bracket;
-    } else if (code == kwEnd && clause == kwCase) {
-        clause_ = lexems_[clause_].Clause;
-    } else if (code == sySemicolon) {
-        clause_ = 0;
-    } else if (BeginsClause(code) && !(clause_ == 0 && (code == kwFrom || code == kwDistinct))) {  // extract(day FROM a)
-        clause_ = number;
-    }
-}
-
-// Notes what the bracket or CASE around a lexeme must tell about it to the markers there.
-void SqlLexems::NoteItem(int code, std::string_view text) {
-    const bool isComma = code == syComma && clause_ == 0;
-    if (isComma || code == kwUnion || code == kwExcept || code == kwIntersect) lexems_[bracket_].HasSeveral = true;
-    const auto beginsResult = [this](int lexem) { return (*this)[lexem].IsOneOf({kwThen, kwElse}); };
-    const bool isInCase = lexems_[clause_].Code == kwCase;
-    const bool isItem = isInCase ? beginsResult(Count() - 1) || beginsResult(Count() - 2) : clause_ == 0;
-    const bool isEmpty = SqlLexem{.Code = code}.IsOneOf({MarkerCode, syClose, syCloseSquare, kwWhen, kwElse, kwEnd}) || isComma ||
-                         EqualsNoCase(text, "NULL");
-    if (isItem && !isEmpty) lexems_[clause_ ? clause_ : bracket_].HasTypes = true;
-}
-
-// IS DISTINCT FROM and BETWEEN ... AND are operators: all their words have the code of the first one. Behind INTO and a dot
-// stands a name, and so are a SET without UPDATE, and a WITH, INSERT or UPDATE that does not begin a query: f(insert, update).
-int SqlLexems::JoinWords(int code) {
-    const auto &last = lexems_.back(), &before = (*this)[Count() - 2];
-    if (last.Code == syDot || last.Code == kwInto) return lkIdent;
-    if (code == kwSet && lexems_[clause_].Code != kwUpdate) return lkIdent;
-    const bool isArgument = bracket_ > 0 && clause_ == 0 && (code == kwInsert || code == kwUpdate);
-    if ((isArgument || code == kwWith) && !last.IsOneOf({lkEnd, syOpen, sySemicolon})) return lkIdent;
-    const bool isTest = last.Code == kwIs || (last.Code == kwNot && before.Code == kwIs);
-    if (isTest && (code == kwDistinct || (code == kwFrom && last.Code == kwIs))) return kwIs;
-    if (code == kwBetween) between_ = bracket_;
-    if (code != kwAnd || between_ != bracket_) return code;
-    between_ = -1;
-    return kwBetween;
-}
-
 // As the server has it: an operator ends with a sign only if it has one of the rarer characters.
-bool SqlLexems::IsOneOperator(std::string_view text, std::size_t start) const {
+int SqlLexems::ReadOperator(TPgParser& lexer, std::size_t start) const {
+    const std::size_t first = text_.substr(start).starts_with("\\?") ? 2 : 1;  // the \? that a marker would be without it
+    auto text = text_.substr(start, text_.find_first_not_of(Operators, start + first) - start);
+    text = text.substr(0, std::min(text.find("--", 1), text.find("/*", 1)));
+    const bool isCommon = text.find_first_not_of("+-*/<>=") == text.npos;
+    if (isCommon) text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, first));
+    lexer.PassOver(text.substr(1));
+    if (text == "=>") return syComma;  // in front of an argument stands its name
+    return text.find_first_not_of("<=>!") == text.npos ? ComparisonCode : lkSymbol;
+}
+
+int SqlLexems::FindMeaning(int code, std::string_view text) const {
+    const auto &last = lexems_.back(), &border = lexems_[border_];
+    const int clause = lexems_[clause_].Code;
+    if (code >= kwAll) {
+        // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
+        const bool isListed = BeginsClause(code) && (last.IsOneOf({syComma, kwWith}) || last.IsOneOf({"RECURSIVE"}));
+        if (isListed || last.IsOneOf({syDot, kwInto}) || (code == kwSet && clause != kwUpdate)) return lkIdent;
+    }
+    if (text == "=" && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;
+    const bool compares = code == kwAnd ? border.IsOneOf({"BETWEEN"})
+                                        : SqlLexem{code}.IsOneOf({kwIs, kwBetween, kwLike, kwILike}) || EqualsNoCase(text, "IN");
+    return compares ? ComparisonCode : code;
+}
+
+// Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
+void SqlLexems::Add(int code, std::size_t start, std::string_view text) {
     const auto& last = lexems_.back();
-    if (text.size() != 1 || last.Start + last.Text.size() != start || last.IsWord()) return false;
-    if (!last.IsOperator() || !IsOperator(text[0])) return false;
-    return (text != "-" && text != "+") || last.Text.find_first_of(RareOperators) != last.Text.npos;
+    if ((code == kwNot || code == kwDistinct || code == kwFrom) && last.IsOneOf({"IS"})) return;
+    code = FindMeaning(code, text);
+    const bool isRow = code == syOpen && last.IsOneOf({"ROW"});  // the same without that word
+    if (isRow || (code == ComparisonCode && last.Code == kwNot)) {
+        border_ = last.Border;
+        lexems_.pop_back();
+    }
+    const int number = Count();
+    const SqlLexem lexem{code, bracket_, clause_, border_, start, text};
+    lexems_.push_back(lexem);
+
+    auto& bracket = lexems_[bracket_];
+    const bool isItem = bracket.Code == kwCase ? lexems_[border_].IsOneOf({kwThen, kwElse}) : clause_ == 0;
+    bracket.HasTypes |= isItem && code != MarkerCode && !lexem.IsBorder() && !lexem.IsOneOf({"NULL"});
+    bracket.HasSeveral |= (code == syComma && clause_ == 0) || lexem.IsOneOf({kwUnion, kwExcept, kwIntersect});
+
+    if (lexem.IsOneOf({syOpen, syOpenSquare, kwCase})) {
+        bracket_ = border_ = number;
+        clause_ = 0;
+    } else if (lexem.IsOneOf({syClose, syCloseSquare}) || (code == kwEnd && bracket.Code == kwCase)) {
+        bracket.End = number;
+        bracket_ = bracket.Bracket;
+        clause_ = bracket.Clause;
+        border_ = bracket.Border;
+    } else if (lexem.IsBorder() || code == ComparisonCode) {
+        if (code == ComparisonCode) lexems_[border_].Comparison = number;
+        border_ = number;
+        const bool isArgument = clause_ == 0 && (code == kwFrom || code == kwDistinct);  // extract(day FROM a)
+        if (code == sySemicolon) clause_ = 0;
+        if (BeginsClause(code) && !isArgument) clause_ = number;
+    }
 }

@@ -11,20 +11,25 @@
 // Beside the codes of the lexer.
 inline constexpr int MarkerCode = -1;      // :name or ?
 inline constexpr int AssignmentCode = -2;  // the first = in SET a = b = c
+inline constexpr int ComparisonCode = -3;  // =, <=, IN, LIKE, IS, BETWEEN and its AND
 
-// A lexeme of a statement, and where it stands. An operator is one, however many characters it has.
+// A lexeme of a statement, and where it stands. An operator is one, however many characters or words it has: of IS NOT DISTINCT
+// FROM it is the IS, of NOT IN the IN. The code of all that do not compare is lkSymbol.
 struct SqlLexem {
     int Code = lkEnd;
-    int Bracket = 0;  // the one that is open around it; of a closing one, the one that it closes
-    int Clause = 0;   // the word that began its clause there, such as WHERE or CASE; for such a word the clause before it
+    int Bracket = 0;  // the one that is open around it, or the CASE; of what closes one, the one that it closes
+    int Clause = 0;   // the word that began its clause there, such as WHERE; for such a word the clause before it
+    int Border = 0;   // in front of its operand or sum: a comparison, a comma, a keyword or the bracket
     std::size_t Start = 0;
     std::string_view Text;
+    int Comparison = 0;       // of a border: the one behind that sum
+    int End = 0;              // of a bracket: what closes it
     bool HasTypes = false;    // of a bracket or CASE: one of its items or results is more than a marker or NULL
     bool HasSeveral = false;  // of a bracket: several arguments, or queries in a UNION
 
     bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
     bool IsKeyword() const { return Code >= kwAll && Code < kwFirstType; }
-    bool IsOperator() const;
+    bool IsBorder() const;
     bool IsOneOf(std::initializer_list<int> codes) const { return std::ranges::find(codes, Code) != codes.end(); }
     bool IsOneOf(std::initializer_list<std::string_view> words) const;  // in any letter case
 };
@@ -40,15 +45,14 @@ public:
     bool Has(int code) const { return std::ranges::find(lexems_, code, &SqlLexem::Code) != lexems_.end(); }
 
 private:
-    void Add(int code, std::size_t start, std::size_t end);
     int ReadColon(TPgParser& lexer) const;
-    int JoinWords(int code);
-    void NoteItem(int code, std::string_view text);
-    bool IsOneOperator(std::string_view text, std::size_t start) const;
+    int ReadOperator(TPgParser& lexer, std::size_t start) const;
+    int FindMeaning(int code, std::string_view text) const;
+    void Add(int code, std::size_t start, std::string_view text);
 
     const std::string_view text_;
     std::vector<SqlLexem> lexems_;
     int bracket_ = 0;
     int clause_ = 0;
-    int between_ = -1;  // the bracket in which a BETWEEN waits for its AND
+    int border_ = 0;
 };

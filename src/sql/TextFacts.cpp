@@ -12,8 +12,8 @@ namespace {
 
 // What may stand in front of a bracket: words of SQL, and functions that everyone knows.
 constexpr std::string_view knownCalls =
-    "ALL AND ANY ARRAY AS BY CHAR CONFLICT DECIMAL DISTINCT ELSE EXCEPT EXISTS FILTER FROM HAVING IN INTERSECT JOIN LATERAL "
-    "LIKE LIMIT MATERIALIZED NOT NUMERIC OFFSET ON OR OVER ROW SELECT SOME THEN TIMESTAMP UNION USING VALUES VARCHAR WHEN WHERE "
+    "ALL AND ANY ARRAY AS BY CHAR CONFLICT DECIMAL DISTINCT ELSE EXCEPT EXISTS FILTER FROM HAVING INTERSECT JOIN LATERAL "
+    "LIMIT MATERIALIZED NOT NUMERIC OFFSET ON OR OVER SELECT SOME THEN TIMESTAMP UNION USING VALUES VARCHAR WHEN WHERE "
     "ABS AGE ARRAY_AGG ARRAY_LENGTH AVG BOOL_AND BOOL_OR CARDINALITY CAST CEIL CHAR_LENGTH COALESCE CONCAT CONCAT_WS COUNT DATE "
     "DATE_PART DATE_TRUNC DENSE_RANK EXTRACT FLOOR GEN_RANDOM_UUID GENERATE_SERIES GREATEST JSON_AGG JSON_BUILD_OBJECT "
     "JSONB_AGG JSONB_BUILD_OBJECT JSONB_SET LAG LEAD LEAST LEFT LENGTH LOWER LPAD LTRIM MAKE_DATE MAX MD5 MIN MOD NOW NULLIF "
@@ -87,7 +87,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             const auto* known = isQualified ? nullptr : Calls.Find(before.Text);
             facts.CallsOnlyKnownFunctions &= known != nullptr;
             facts.DependsOnSession |= !known || known->Code >= firstOfSession;
-            maySetConfig |= !known && before.IsOneOf({"set_config"});
+            maySetConfig |= before.IsOneOf({"set_config"});
         }
     }
     facts.SetsNoMeaning &= statements == 1;

@@ -97,7 +97,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "flff-xaol"},
         {"SELECT 1 WHERE :a IS NULL OR NOT (:b) IS NOT NULL AND b + :c IS NULL AND :d IS TRUE AND f(:e) IS NULL", "aaoxf"},
         {"SELECT concat(:a), 1 WHERE :b IS NULL UNION SELECT 2 WHERE x BETWEEN 1 AND :c IS NULL ORDER BY :d IS NULL", "aaxa"},
-        {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "ffffxx"},
+        {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "flffxx"},
         {"UPDATE t SET (a, b) = (SELECT a, :a), c = (SELECT :b UNION SELECT :c)", "l--"},
         {"SELECT DISTINCT (a, :a) FROM t WHERE (a, b) > (:b, :c) AND (a, b) IN ((:d, :e), (:f, 1))", "fxxxxx"},
         {"SELECT 1 WHERE a IN (SELECT :a UNION SELECT :b) AND b IN (:c)", "--x"},
@@ -111,6 +111,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "leoeo"},
         {"WITH w AS (INSERT INTO t VALUES (:a)) SELECT 1 WHERE (a IN (:b, :c)) UNION SELECT 2", "cxx"},
         {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "lc"},
+        {"INSERT INTO t VALUES (1, ROW(:a, 2)::pair, (:b, 3) OVERLAPS (4, 5)); SELECT :c NOT BETWEEN a AND 5", "cfx"},
     };
     for (const auto& [text, expected] : cases) {
         std::string found;
@@ -161,6 +162,7 @@ TEST(CommandText, TellsTheKindOfStatement) {
         {"UPDATE t SET a = 1 RETURNING a", qtUpdateReturning},
         {"DELETE FROM t", qtDelete},
         {"WITH w AS (SELECT 1) DELETE FROM t", qtDelete},
+        {"WITH delete(a) AS (SELECT 1) INSERT INTO t SELECT a FROM delete", qtInsert},
         {"WITH RECURSIVE update(a) AS NOT MATERIALIZED (SELECT 1), w AS (DELETE FROM t RETURNING a) INSERT INTO u SELECT 1",
          qtInsert},
         {"WITH w AS (INSERT INTO t VALUES (1) RETURNING a) SELECT a FROM w", qtSelect},
