@@ -14,14 +14,13 @@ namespace {
 constexpr std::string_view knownCalls =
     "ALL AND ANY ARRAY AS BY CHAR CONFLICT DECIMAL DISTINCT ELSE EXCEPT EXISTS FILTER FROM HAVING INTERSECT JOIN LATERAL "
     "LIMIT MATERIALIZED NOT NUMERIC OFFSET ON OR OVER SELECT SOME THEN TIMESTAMP UNION USING VALUES VARCHAR WHEN WHERE "
-    "ABS AGE ARRAY_AGG ARRAY_LENGTH AVG BOOL_AND BOOL_OR CARDINALITY CAST CEIL CHAR_LENGTH COALESCE CONCAT CONCAT_WS COUNT DATE "
-    "DATE_PART DATE_TRUNC DENSE_RANK EXTRACT FLOOR GEN_RANDOM_UUID GENERATE_SERIES GREATEST JSON_AGG JSON_BUILD_OBJECT "
-    "JSONB_AGG JSONB_BUILD_OBJECT JSONB_SET LAG LEAD LEAST LEFT LENGTH LOWER LPAD LTRIM MAKE_DATE MAX MD5 MIN MOD NOW NULLIF "
-    "POSITION POWER RANK REPLACE RIGHT ROUND ROW_NUMBER ROW_TO_JSON RPAD RTRIM SPLIT_PART SQRT STRING_AGG STRPOS SUBSTR "
-    "SUBSTRING SUM TO_CHAR TO_DATE TO_JSON TO_JSONB TO_NUMBER TO_TIMESTAMP TRIM TRUNC UNNEST UPPER";
-constexpr std::string_view sessionCalls = "CURRENT_SETTING CURRVAL NEXTVAL RANDOM";  // those that belong to a session
-constexpr int firstOfSession = 1000;
-constexpr auto calls = JoinLexems(ListWords<knownCalls>(1), ListWords<sessionCalls>(firstOfSession));
+    "ABS AGE ARRAY_AGG ARRAY_LENGTH AVG BOOL_AND BOOL_OR CARDINALITY CAST CEIL CHAR_LENGTH COALESCE CONCAT CONCAT_WS COUNT "
+    "CURRENT_SETTING CURRVAL DATE DATE_PART DATE_TRUNC DENSE_RANK EXTRACT FLOOR GEN_RANDOM_UUID GENERATE_SERIES GREATEST "
+    "JSON_AGG JSON_BUILD_OBJECT JSONB_AGG JSONB_BUILD_OBJECT JSONB_SET LAG LEAD LEAST LEFT LENGTH LOWER LPAD LTRIM MAKE_DATE "
+    "MAX MD5 MIN MOD NEXTVAL NOW NULLIF POSITION POWER RANDOM RANK REPLACE RIGHT ROUND ROW_NUMBER ROW_TO_JSON RPAD RTRIM "
+    "SPLIT_PART SQRT STRING_AGG STRPOS SUBSTR SUBSTRING SUM TO_CHAR TO_DATE TO_JSON TO_JSONB TO_NUMBER TO_TIMESTAMP TRIM TRUNC "
+    "UNNEST UPPER";
+constexpr auto calls = ListWords<knownCalls>(1);
 constinit const LexemTable Calls = calls;
 
 // A constant with its quotes. Each text is read for that, so it must be quick.
@@ -84,9 +83,8 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
         if (lexem.Code == lkString) facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
         if (lexem.Code == syOpen && before.IsWord() && !IsTable(lexems, i - 1)) {
             const bool isQualified = lexems[i - 2].Code == syDot;  // a schema may have functions of the same names
-            const auto* known = isQualified ? nullptr : Calls.Find(before.Text);
-            facts.CallsOnlyKnownFunctions &= known != nullptr;
-            facts.DependsOnSession |= !known || known->Code >= firstOfSession;
+            facts.CallsOnlyKnownFunctions &= !isQualified && Calls.Find(before.Text);
+            facts.DependsOnSession |= before.IsOneOf({"current_setting", "currval", "nextval", "random"});
             maySetConfig |= before.IsOneOf({"set_config"});
         }
     }
