@@ -52,12 +52,6 @@ void ReadBeginning(const SqlLexems& lexems, int first, TextFacts& facts) {
                                                 "application_name", "synchronous_commit"});
 }
 
-// Behind INTO, with schemas in front. What is in its brackets are columns.
-bool IsTable(const SqlLexems& lexems, int name) {
-    while (lexems[name - 1].Code == syDot) name -= 2;
-    return lexems[name - 1].Code == kwInto;
-}
-
 }  // namespace
 
 TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
@@ -81,7 +75,8 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
         facts.HoldsQuery |= createsTable && lexem.Code == kwAs && lexem.Bracket == 0;
         if (before.Code == kwFor) facts.DependsOnSession |= lexem.Code == kwUpdate || lexem.IsOneOf({"SHARE", "NO", "KEY"});
         if (lexem.Code == lkString) facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
-        if (lexem.Code == syOpen && before.IsWord() && !IsTable(lexems, i - 1)) {
+        const bool hasColumns = lexems[lexem.Clause].Code == kwInsert;  // behind the table
+        if (lexem.Code == syOpen && before.IsWord() && !hasColumns) {
             const bool isQualified = lexems[i - 2].Code == syDot;  // a schema may have functions of the same names
             facts.CallsOnlyKnownFunctions &= !isQualified && Calls.Find(before.Text);
             facts.DependsOnSession |= before.IsOneOf({"current_setting", "currval", "nextval", "random"});
