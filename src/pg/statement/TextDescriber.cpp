@@ -20,14 +20,13 @@ void TextDescriber::Begin() {
     connection_.GetInternalTransaction().AddBegin(*request_);
 }
 
-StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes, Others others, bool isTrial) {
-    if (isTrial) request_->Prelude(BeginTrial);
-    for (const auto& types : others) {
-        request_->Parse("", text_, types);
-        request_->DescribeStatement("");
-    }
+StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes) {
     auto description = request_->Describe(text_, declaredTypes);
-    if (isTrial) request_->Prelude(EndTrial);
+    GoOnWith(description, false);
+    return description;
+}
+
+void TextDescriber::GoOnWith(const StatementDescription& description, bool isTrial) {
     if (description.ParamTypes.size() != sql_.Bound.size()) {
         const bool takesNone = description.ParamTypes.empty();
         throw Exception(std::string("Invalid parameters specified") +
@@ -36,7 +35,6 @@ StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes
     const bool isAnotherRequest = LookUpTypesOf(description);
     if (isAnotherRequest || isTrial) request_->Parse("", text_, description.ParamTypes);
     mayHaveMoved_ = isAnotherRequest && connection_.GetProtocol().GetLent();
-    return description;
 }
 
 // False when all are known.
@@ -63,29 +61,32 @@ bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     return true;
 }
 
-std::vector<StatementDescription> TextDescriber::DescribeTogether(std::span<const ParameterTypes> declaredTypes) {
-    auto last = TryDescribing(declaredTypes.back(), declaredTypes.first(declaredTypes.size() - 1));
-    auto descriptions = std::exchange(result_.Descriptions, {});
-    result_.Restart();
-    if (last) descriptions.push_back(std::move(*last));
-    if (descriptions.size() != declaredTypes.size()) descriptions.clear();
-    return descriptions;
-}
-
-std::optional<StatementDescription> TextDescriber::TryDescribing(const ParameterTypes& declaredTypes, Others others) {
+std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const ParameterTypes> declaredTypes) {
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
     const bool isTrial = status == 'T';
     try {
-        return Describe(declaredTypes, others, isTrial);
+        if (isTrial) request_->Prelude(BeginTrial);
+        for (const auto& types : declaredTypes.first(declaredTypes.size() - 1)) {
+            request_->Parse("", text_, types);
+            request_->DescribeStatement("");
+        }
+        const auto last = request_->Describe(text_, declaredTypes.back());
+        if (isTrial) request_->Prelude(EndTrial);
+        GoOnWith(last, isTrial);
+        auto descriptions = std::exchange(result_.Descriptions, {});
+        descriptions.push_back(last);
+        result_.Restart();
+        return descriptions;
     } catch (const EPgError& error) {
         refusal_ = error;
         refusal_->Position -= static_cast<int>(text_.size() - sql_.Text.size());  // a DECLARE in front
         if (!IsAboutTypes(error.ErrorCode) && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();
+        result_.Restart();
         if (!UndoAttempt(protocol, status, isTrial)) throw;
     }
     Begin();
-    if (IsAboutTypes(refusal_->ErrorCode)) return std::nullopt;
-    return Describe(declaredTypes);  // outside of the trial the same error ends the transaction, and frees its locks
+    if (!IsAboutTypes(refusal_->ErrorCode)) Describe(declaredTypes.back());  // which ends the transaction, and frees its locks
+    return {};
 }

@@ -28,19 +28,16 @@ public:
     bool MayHaveMoved() const { return mayHaveMoved_; }  // to another server, since the last description
 
     // With these types of parameters. An error ends the transaction.
-    StatementDescription Describe(const ParameterTypes& declaredTypes) { return Describe(declaredTypes, {}, false); }
+    StatementDescription Describe(const ParameterTypes& declaredTypes);
 
-    // Nothing when the server refuses the text because of types. Then an open transaction is as it was. The result hears what the
-    // text is with the types of the others.
-    using Others = std::span<const ParameterTypes>;
-    std::optional<StatementDescription> TryDescribing(const ParameterTypes& declaredTypes, Others others = {});
+    // The same for several sets of types in one round trip, the last of which counts for the request. Nothing when the server
+    // refuses the text because of types: then an open transaction is as it was.
+    std::vector<StatementDescription> TryDescribing(std::span<const ParameterTypes> declaredTypes);
     const EPgError& GetRefusal() const { return *refusal_; }  // why there was nothing
-    // The same with several sets of types in one round trip; nothing when one is refused.
-    std::vector<StatementDescription> DescribeTogether(std::span<const ParameterTypes> declaredTypes);
 
 private:
     void Begin();
-    StatementDescription Describe(const ParameterTypes& declaredTypes, Others others, bool isTrial);
+    void GoOnWith(const StatementDescription& description, bool isTrial);
     bool LookUpTypesOf(const StatementDescription& description);
 
     TPgSQLConnection& connection_;

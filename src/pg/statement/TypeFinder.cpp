@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <list>
+#include <map>
+#include <set>
 #include <string_view>
 #include <tuple>
 #include <utility>
@@ -20,16 +23,23 @@ std::pair<std::size_t, std::size_t> FindSurroundings(std::string_view text, std:
     auto name = place;
     while (name < text.size() && (IsLetter(text[name]) || IsDigit(text[name]) || text[name] == '_')) ++name;
     if (name > place && text.substr(name).starts_with('(')) place = name + 1;
-    auto begin = place, end = place;
-    for (int depth = 0; begin > 0; --begin) {
-        depth += (text[begin - 1] == ')') - (text[begin - 1] == '(');
-        if (depth < 0) break;
+    std::vector<std::size_t> open{0};
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '(') open.push_back(i + 1);
+        if (text[i] != ')' || open.size() == 1) continue;
+        if (open.back() <= place && place <= i) return {open.back(), i};
+        open.pop_back();
     }
-    for (int depth = 0; end < text.size(); ++end) {
-        depth += (text[end] == '(') - (text[end] == ')');
-        if (depth < 0) break;
-    }
-    return {begin, end};
+    return {0, text.size()};
+}
+
+// Whether the server finds another fault now. What has been left to it has not helped if that now misses its type.
+bool IsOther(const EPgError& error, const EPgError& last, std::uint32_t type) {
+    const auto missesTypes = [](const EPgError& some) { return some.ErrorCode == "42725" || some.Position == 0; };
+    const bool isThere = error.Position == last.Position;
+    const bool isSame = (isThere && std::string_view(error.what()) == last.what()) ||
+                        (missesTypes(error) && !missesTypes(last) && (isThere || type == oidUnknown));
+    return last.Position == 0 || !isSame;
 }
 
 class TypeFinder {
@@ -46,7 +56,7 @@ public:
 private:
     using Params = std::vector<std::size_t>;
 
-    Params FindMeant(const EPgError& refusal) const;
+    std::vector<Params> FindSuspects(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
     int GetRank(std::size_t param) const;
 
@@ -55,54 +65,37 @@ private:
     const StatementTypes& rules_;
     KnownStatement& known_;
     const ParameterTypes kinds_;
-    ParameterTypes& types_;          // to be declared
-    ParameterTypes accepted_;        // those that the text has taken last
-    ParameterTypes last_;            // those that were declared then
-    std::vector<bool> areInnocent_;  // the parameters whose types have nothing to do with the present error
+    ParameterTypes& types_;    // to be declared
+    ParameterTypes accepted_;  // those that the text has taken last
+    ParameterTypes last_;      // those that were declared then
 };
 
 StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
-    constexpr int maxRefusals = 12;
-    const auto missesTypes = [](const EPgError& error) { return error.ErrorCode == "42725" || error.Position == 0; };
-    std::optional<EPgError> last;
-    ParameterTypes first;  // those of the first error at this place
-    Params meant;
-    bool haveAllChanged = false;
-    for (int count = 0;; ++count) {
-        if (!refusal) {
-            if (auto description = describer_.TryDescribing(types_)) return *std::move(description);
-            refusal = describer_.GetRefusal();
-        }
-        // What has been left to the server has not helped if that now misses its type.
-        const bool isThere = last && last->Position > 0 && last->Position == refusal->Position;
-        const bool isMissed = last && last->Position > 0 && missesTypes(*refusal) && !missesTypes(*last);
-        const bool isSame = (isThere && std::string_view(last->what()) == refusal->what()) ||
-                            (isMissed && (isThere || types_[meant.front()] == oidUnknown));
-        const bool mayBeSame = isSame && types_[meant.front()] == oidFloat8;  // as the server has taken it for
-        if (isSame && !mayBeSame) {
-            for (const auto param : meant) {
-                areInnocent_[param] = true;
-                types_[param] = first[param];
-            }
-        } else if (!isSame) {
-            if (!last || last->Position != refusal->Position) first = types_;
-            last = refusal;
-            areInnocent_.assign(types_.size(), false);
-        }
-        refusal.reset();
-        if (!mayBeSame) meant = FindMeant(*last);
-        // Several values may have to change at once, as in (code, day) IN ((5, :a), (6, :b)).
-        if (meant.empty() && std::ranges::count(areInnocent_, true) > 1 && !std::exchange(haveAllChanged, true)) {
-            for (std::size_t i = 0; i < types_.size(); ++i) {
-                if (areInnocent_[i]) meant.push_back(i);
-            }
-        }
-        if (count == maxRefusals || !IsAboutTypes(last->ErrorCode) || meant.empty()) {
-            types_ = first;
-            return describer_.Describe(types_);
-        }
-        for (const auto param : meant) types_[param] = GetNext(param);
+    if (!refusal) {
+        const auto descriptions = describer_.TryDescribing({&types_, 1});
+        if (!descriptions.empty()) return descriptions.front();
+        refusal = describer_.GetRefusal();
     }
+    constexpr int maxRefusals = 12;
+    auto first = types_;  // those of the first error at this place
+    auto suspects = FindSuspects(*refusal);
+    for (int count = 0; count < maxRefusals && !suspects.empty(); ++count) {
+        const auto& params = suspects.front();
+        for (const auto param : params) types_[param] = GetNext(param);
+        const auto descriptions = describer_.TryDescribing({&types_, 1});
+        if (!descriptions.empty()) return descriptions.front();
+        const auto& error = describer_.GetRefusal();
+        if (IsOther(error, *refusal, types_[params.front()])) {
+            if (error.Position != refusal->Position) first = types_;
+            refusal = error;
+            suspects = FindSuspects(*refusal);
+        } else if (types_[params.front()] != oidFloat8) {  // as which the server has taken it, while a numeric may help
+            for (const auto param : params) types_[param] = first[param];
+            suspects.erase(suspects.begin());
+        }
+    }
+    types_ = first;
+    return describer_.Describe(types_);
 }
 
 // Whether there are more types to declare, now that the text has taken some. Those that it has refused are not tried again.
@@ -136,20 +129,23 @@ int TypeFinder::GetRank(std::size_t param) const {
     return rules_.IsLeftToServer(param) ? 4 : kinds_[param] == 0 ? 3 : 1;
 }
 
-// The parameter that the error means, and those of the same kind in a list with it. None when the text is wrong in itself.
-TypeFinder::Params TypeFinder::FindMeant(const EPgError& refusal) const {
+// Whom the error may mean, the likeliest first. Values of one kind in a list change together. Nobody when the text is wrong in
+// itself.
+std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal) const {
+    if (!IsAboutTypes(refusal.ErrorCode)) return {};
     const std::string_view text = sql_.Text;
     const auto untyped = FindUntyped(refusal);
     const auto place = CutToCharacters(text, static_cast<std::size_t>(std::max(refusal.Position, 1) - 1)).size();
     const auto [begin, end] = FindSurroundings(text, place);
+    const bool isCall = begin > place;
     const bool isAboutTexts = std::string_view(refusal.what()).find("text") != text.npos;  // of another query, say
-    struct Candidate {
-        std::tuple<bool, bool, int, std::size_t> Distance;  // is not meant, is elsewhere, rank, characters
-        std::size_t Param = 0;
-        int List = 0;
-    };
-    std::vector<Candidate> candidates;
-    int list = 0;
+
+    using List = std::tuple<int, std::uint32_t, std::uint32_t>;  // number, type, kind
+    // Is elsewhere, rank, is no float of a call, which may want numerics, and characters.
+    using Distance = std::tuple<bool, int, bool, std::size_t>;
+    std::map<List, Params> lists;
+    std::set<std::pair<Distance, List>> meant;
+    int number = 0;
     for (const SqlMarker* before = nullptr; const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const auto param = static_cast<std::size_t>(marker.Number) - 1;
@@ -157,61 +153,57 @@ TypeFinder::Params TypeFinder::FindMeant(const EPgError& refusal) const {
         const bool isInList = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == at &&
                               text.substr(before->End, marker.Start - before->End).find_first_not_of(" \t\r\n,()") == text.npos;
         before = &marker;
-        list += !isInList;
-        if (areInnocent_[param] || GetNext(param) == types_[param]) continue;
+        number += !isInList;
+        const auto type = types_[param];
+        if (GetNext(param) == type) continue;
+        const List list(number, type, kinds_[param]);
+        lists[list].push_back(param);
+
         const bool isGiven = at == MarkerPlace::Argument || at == MarkerPlace::Anything;
         // Without a position a function takes anything but an unknown.
-        const bool isNear = refusal.Position > 0 ? marker.Start >= begin && marker.Start < end : isGiven && types_[param] == 0;
-        const bool mayBeText = isAboutTexts && types_[param] == 0 && kinds_[param] != 0 && !rules_.IsLeftToServer(param);
-        const bool isMeant = untyped > 0 ? marker.Number == untyped : isNear || mayBeText;
+        const bool isNear = refusal.Position > 0 ? marker.Start >= begin && marker.Start < end : isGiven && type == 0;
+        const bool mayBeText = isAboutTexts && type == 0 && kinds_[param] != 0 && !rules_.IsLeftToServer(param);
         const auto distance = std::max(marker.Start, place) - std::min(marker.Start, place);
-        candidates.push_back({{!isMeant, !isNear, GetRank(param), distance}, param, list});
+        if (untyped > 0 ? marker.Number == untyped : isNear || mayBeText)
+            meant.insert({{!isNear, GetRank(param), isCall && type != oidFloat8, distance}, list});
     }
-    Params meant;
-    auto best = std::ranges::min_element(candidates, {}, &Candidate::Distance);
-    if (best == candidates.end() || std::get<0>(best->Distance)) return meant;
-    // The other floats of a call may have to follow the first one.
-    const auto isFloat = [&](const Candidate& other) { return types_[other.Param] == oidFloat8 && !std::get<1>(other.Distance); };
-    const bool isCall = begin > place && types_[best->Param] == oidNumeric;
-    const auto next = isCall ? std::ranges::find_if(candidates, isFloat) : candidates.end();
-    if (next != candidates.end()) best = next;
-    for (const auto& [distance, param, inList] : candidates) {
-        const bool isAlike = types_[param] == types_[best->Param] && kinds_[param] == kinds_[best->Param];
-        if (inList == best->List && isAlike) meant.push_back(param);
+    std::vector<Params> suspects;
+    Params all;
+    for (const auto& [distance, list] : meant) {
+        if (!lists.contains(list)) continue;
+        suspects.push_back(lists.extract(list).mapped());
+        all.insert(all.end(), suspects.back().begin(), suspects.back().end());
     }
-    return meant;
+    if (suspects.size() > 1) suspects.push_back(all);  // at once, as in (code, day) IN ((5, :a), (6, :b))
+    return suspects;
 }
 
 }  // namespace
 
 void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, std::span<KnownStatement> statements,
                std::optional<EPgError> refusal) {
+    constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
+    for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
+        FindTypes(describer, sql, rules, statements.first(maxTexts), {});
     auto& only = statements.front();
     bool isSame = false;  // as at the last run
     if (statements.size() == 1 && !only.IsNew) {
-        const auto descriptions = describer.DescribeTogether(std::array{only.First.Declared, only.DeclaredTypes});
-        isSame = descriptions.size() == 2 && descriptions[0].ParamTypes == only.First.Inferred &&
-                 descriptions[1].ParamTypes == only.ParamTypes;
-        if (isSame) rules.Interpret(descriptions[1], only);
+        const auto now = describer.TryDescribing(std::array{only.First.Declared, only.DeclaredTypes});
+        isSame = !now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes;
+        if (isSame) rules.Interpret(now[1], only);
     }
-    std::vector<TypeFinder> finders;
+    std::list<TypeFinder> finders;
     for (auto& known : statements) {
         if (!isSame) known = rules.GetUnknown(known.Kinds);
         finders.emplace_back(describer, sql, rules, known);
     }
-    if (isSame && !finders[0].DeclareMore()) return;
-    std::vector<TypeFinder*> open;
-    for (auto& finder : finders) open.push_back(&finder);
-    constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
-    while (!open.empty()) {
-        for (std::size_t start = 0; start < open.size(); start += maxTexts) {
-            const auto some = std::span(open).subspan(start, std::min(maxTexts, open.size() - start));
-            std::vector<ParameterTypes> types;
-            for (const auto* finder : some) types.push_back(finder->GetTypes());
-            const auto all = some.size() > 1 ? describer.DescribeTogether(types) : std::vector<StatementDescription>();
-            for (std::size_t i = 0; i < some.size(); ++i)
-                some[i]->Accept(all.empty() ? some[i]->Settle(std::exchange(refusal, {})) : all[i]);
-        }
-        std::erase_if(open, [](auto* finder) { return !finder->DeclareMore(); });
+    if (isSame && !finders.front().DeclareMore()) return;
+    while (!finders.empty()) {
+        std::vector<ParameterTypes> types;
+        for (const auto& finder : finders) types.push_back(finder.GetTypes());
+        const auto all = types.size() > 1 ? describer.TryDescribing(types) : std::vector<StatementDescription>();
+        for (std::size_t i = 0; auto& finder : finders)
+            finder.Accept(all.empty() ? finder.Settle(std::exchange(refusal, {})) : all[i++]);
+        finders.remove_if([](auto& finder) { return !finder.DeclareMore(); });
     }
 }
