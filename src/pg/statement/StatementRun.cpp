@@ -59,7 +59,7 @@ void StatementRun::SplitItems() {
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
         auto kinds = types_.GetKinds(item);
         int next = item + 1;
-        while (next < end && types_.HasKinds(next, kinds)) ++next;
+        while (next < end && types_.GetKinds(next) == kinds) ++next;
         std::shared_ptr<KnownStatement> only;
         auto& known = options_.Items > 1 ? ofBatch[kinds] : only;
         if (!known && text_ == &sql_.Text) known = statements.Find(sql_.Text, kinds);

@@ -1,6 +1,7 @@
 #include "pg/statement/StatementTypes.h"
 
 #include <algorithm>
+#include <set>
 
 #include "pg/format/Encoders.h"
 #include "pg/format/OwnTypes.h"
@@ -75,18 +76,23 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
 StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection)
     : sql_(sql), params_(params), connection_(connection), isStored_(MayStore(sql)) {}
 
+template <class Test> bool StatementTypes::HasValue(int item, int end, Test test) const {
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        for (int next = item; next < end; ++next) {
+            if (test(i, GetValue(i, next))) return true;
+        }
+    }
+    return false;
+}
+
 // Types
 
 bool StatementTypes::MayMissTypes() const { return std::ranges::any_of(sql_.Places, IsCalculatedWith, &SqlPlace::Kind); }
 
 // The text may refuse a type or miss one, and a column a number. A parameter that the text has by itself has no value.
 bool StatementTypes::MayBeRefused(int item) const {
-    bool mayBeRefused = MayMissTypes() || std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers);
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        const auto& value = GetValue(i, item);
-        mayBeRefused |= !value.IsNull() && !value.IsText();
-    }
-    return mayBeRefused;
+    return MayMissTypes() || std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers) ||
+           HasValue(item, item + 1, [](auto, const Variant& value) { return !value.IsNull() && !value.IsText(); });
 }
 
 bool StatementTypes::IsLeftToServer(std::size_t param) const {
@@ -94,42 +100,37 @@ bool StatementTypes::IsLeftToServer(std::size_t param) const {
     return place == MarkerPlace::Column || place == MarkerPlace::Cast || place == MarkerPlace::Compared;
 }
 
-std::uint32_t StatementTypes::FindKind(std::size_t param, int item) const {
-    const auto place = GetPlace(param);
-    const auto& value = GetValue(param, item);
-    const bool isStored = place == MarkerPlace::Column || (place == MarkerPlace::Cast && value.Get<std::int64_t>());
-    return isStored ? 0 : GetKind(value);
-}
-
 ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
-    for (std::size_t i = 0; i < kinds.size(); ++i) kinds[i] = FindKind(i, item);
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+        const auto place = GetPlace(i);
+        const auto& value = GetValue(i, item);
+        const bool isStored = place == MarkerPlace::Column || (place == MarkerPlace::Cast && value.Get<std::int64_t>());
+        if (!isStored) kinds[i] = GetKind(value);
+    }
     return kinds;
 }
 
-bool StatementTypes::HasKinds(int item, const ParameterTypes& kinds) const {
-    for (std::size_t i = 0; i < kinds.size(); ++i) {
-        if (FindKind(i, item) != kinds[i]) return false;
-    }
-    return true;
-}
-
-// Whether a moment in a sum is our local time, as the same one is beside a column, or another one beside the same column:
+// A moment in a sum is our local time as the same one is beside a column, or another one beside the same column:
 // starts >= ? AND starts < ? + interval '1 day'. But :day - due is a number of days.
-bool StatementTypes::IsLocal(std::size_t param, const ParameterTypes& kinds, const ParameterTypes& inferred) const {
-    const auto isNaive = [&](auto other) { return kinds[other] == oidTimeStamp || kinds[other] == oidDate; };
-    if (GetPlace(param) != MarkerPlace::Operand || !isNaive(param)) return false;
-    const auto& sum = sql_.Places[param];
-    const bool hasColumn = !sum.Column.empty() && !sum.Column.ends_with('(');
-    for (std::size_t i = 0; i < kinds.size(); ++i) {
-        const auto& other = sql_.Places[i];
-        const bool isCompared = other.Kind == MarkerPlace::Compared;
-        if (inferred[i] != oidTimeStampTZ || !(isCompared || other.Kind == MarkerPlace::Column)) continue;
-        const bool isOfColumn = hasColumn && EqualsNoCase(sum.Column, other.Column);
-        const bool isSame = sql_.Bound[i] == sql_.Bound[param] && (kinds[param] == oidTimeStamp || sum.Column.empty());
-        if ((isCompared && isOfColumn && isNaive(i)) || (isSame && (sum.IsDirect || isOfColumn))) return true;
+void StatementTypes::DeclareLocalTimes(const ParameterTypes& kinds, const ParameterTypes& inferred, ParameterTypes& types) const {
+    const auto isLocal = [&](auto param) { return kinds[param] == oidTimeStamp || kinds[param] == oidDate; };
+    std::set<std::string_view, LessNoCase> columns;
+    std::set<int> values;
+    for (std::size_t i = 0; i < sql_.Places.size(); ++i) {
+        const auto& place = sql_.Places[i];
+        const bool isOfColumn = place.Kind == MarkerPlace::Compared || place.Kind == MarkerPlace::Column;
+        if (inferred[i] != oidTimeStampTZ || !isOfColumn) continue;
+        if (isLocal(i)) columns.insert(place.Column);
+        values.insert(sql_.Bound[i]);
     }
-    return false;
+    for (std::size_t i = 0; i < sql_.Places.size(); ++i) {
+        const auto& sum = sql_.Places[i];
+        if (sum.Kind != MarkerPlace::Operand || !isLocal(i)) continue;
+        const bool hasColumn = !sum.Column.empty() && !sum.Column.ends_with('(');
+        const bool isSame = sum.IsDirect && values.contains(sql_.Bound[i]) && (kinds[i] == oidTimeStamp || sum.Column.empty());
+        if (isSame || (hasColumn && columns.contains(sum.Column))) types[i] = oidTimeStampTZ;
+    }
 }
 
 ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const {
@@ -141,8 +142,8 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         auto type = inferred.empty() ? 0 : inferred[i];
         if (place == MarkerPlace::Cast) type = connection_.GetTypes().GetWireType(type);  // a domain rounds as its base type
         types[i] = ChooseType(place, kinds[i], type);
-        if (!inferred.empty() && IsLocal(i, kinds, inferred)) types[i] = oidTimeStampTZ;
     }
+    if (!inferred.empty()) DeclareLocalTimes(kinds, inferred, types);
     return types;
 }
 
@@ -238,40 +239,28 @@ bool StatementTypes::CanRunAtOnce(const KnownStatement& known, const ParameterTy
         return text && !IsAscii(*text) &&
                protocol.GetParameterStatus("server_encoding") != protocol.GetParameterStatus("client_encoding");
     };
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        const auto type = known.WireTypes[i] == 0 ? types[i] : known.WireTypes[i];
-        for (int next = item; next < end; ++next) {
-            const auto& value = GetValue(i, next);
-            if (!FitsAnyType(type, value, isStored_)) return false;
-            if (type == 0 && isConverted(value)) return false;
-            // Where the column has a zone by now, the value would lose its own.
-            if (known.DeclaredTypes[i] == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;
-        }
-    }
-    return true;
+    return !HasValue(item, end, [&](auto param, const Variant& value) {
+        const auto type = known.WireTypes[param] == 0 ? types[param] : known.WireTypes[param];
+        // Where the column has a zone by now, the value would lose its own.
+        const bool losesZone = known.DeclaredTypes[param] == oidTimeStamp && GetKind(value) == oidTimeStampTZ;
+        return losesZone || !FitsAnyType(type, value, isStored_) || (type == 0 && isConverted(value));
+    });
 }
 
 bool StatementTypes::SpellsMoney(const ParameterTypes& paramTypes, int item, int end) const {
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        const auto type = connection_.GetTypes().GetWireType(paramTypes[i]);
-        if (FindBuiltInType(type)) continue;
-        for (int next = item; next < end; ++next) {
-            if (::SpellsMoney(GetValue(i, next), type)) return true;
-        }
-    }
-    return false;
+    return HasValue(item, end, [&](auto param, const Variant& value) {
+        const auto type = connection_.GetTypes().GetWireType(paramTypes[param]);
+        return !FindBuiltInType(type) && ::SpellsMoney(value, type);
+    });
 }
 
 bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int end) const {
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        if (known.DeclaredTypes[i] != 0) continue;
-        for (int next = item; next < end; ++next) {
-            const auto type = TypeOfKind(GetKind(GetValue(i, next)));
-            const bool fitsAny = GetPlace(i) == MarkerPlace::Column ? IsNumberType(type) : IsInteger(type) && IsLeftToServer(i);
-            if (type != 0 && !fitsAny) return false;
-        }
-    }
-    return true;
+    return !HasValue(item, end, [&](auto param, const Variant& value) {
+        const auto type = TypeOfKind(GetKind(value));
+        const bool isStored = GetPlace(param) == MarkerPlace::Column;
+        const bool fitsAny = type == 0 || (isStored ? IsNumberType(type) : IsInteger(type) && IsLeftToServer(param));
+        return known.DeclaredTypes[param] == 0 && !fitsAny;
+    });
 }
 
 std::span<const std::int16_t> StatementTypes::GetResultFormats(const KnownStatement& known, bool isSure) const {

@@ -40,7 +40,6 @@ public:
     }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;
-    bool HasKinds(int item, const ParameterTypes& kinds) const;
     bool IsLeftToServer(std::size_t param) const;  // until it infers a type that would round the value
     // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
     // long as nobody has asked. Then only what is sure is declared.
@@ -72,10 +71,11 @@ public:
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
 
 private:
-    std::uint32_t FindKind(std::size_t param, int item) const;
-    bool IsLocal(std::size_t param, const ParameterTypes& kinds, const ParameterTypes& inferred) const;
+    void DeclareLocalTimes(const ParameterTypes& kinds, const ParameterTypes& inferred, ParameterTypes& types) const;
     bool ReadsTexts(const KnownStatement& known) const;
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
+    // Whether any value of these items passes the test, which takes the number of its parameter, too.
+    template <class Test> bool HasValue(int item, int end, Test test) const;
 
     const ParsedSql& sql_;
     const TParamDescs& params_;
