@@ -149,8 +149,7 @@ std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal
     for (const SqlMarker* before = nullptr; const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const auto param = static_cast<std::size_t>(marker.Number) - 1;
-        const auto at = rules_.GetPlace(param);
-        const bool isInList = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == at &&
+        const bool isInList = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == rules_.GetPlace(param) &&
                               text.substr(before->End, marker.Start - before->End).find_first_not_of(" \t\r\n,()") == text.npos;
         before = &marker;
         number += !isInList;
@@ -159,9 +158,8 @@ std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal
         const List list(number, type, kinds_[param]);
         lists[list].push_back(param);
 
-        const bool isGiven = at == MarkerPlace::Argument || at == MarkerPlace::Anything;
         // Without a position a function takes anything but an unknown.
-        const bool isNear = refusal.Position > 0 ? marker.Start >= begin && marker.Start < end : isGiven && type == 0;
+        const bool isNear = refusal.Position > 0 ? marker.Start >= begin && marker.Start < end : type == 0;
         const bool mayBeText = isAboutTexts && type == 0 && kinds_[param] != 0 && !rules_.IsLeftToServer(param);
         const auto distance = std::max(marker.Start, place) - std::min(marker.Start, place);
         if (untyped > 0 ? marker.Number == untyped : isNear || mayBeText)
