@@ -22,7 +22,7 @@ inline bool HasAny(const ParameterTypes& types) {
 
 // What a text is for values of certain kinds: how it ran last, or what is taken for granted of a new one.
 struct KnownStatement {
-    bool IsNew = false;
+    bool IsNew = true;
     ParameterTypes Kinds;          // of its values, 0 where they do not matter
     ParameterTypes DeclaredTypes;  // what the server is told of them. 0 where it decides, oidUnknown where it has refused more
     // What it was told at first, and what it has inferred then. When that changes, so may the above.
@@ -44,8 +44,7 @@ struct KnownStatement {
     StatementPlan Plan;
 };
 
-// The statements that ran before on a connection, by their texts and the kinds of their values. Nothing else decides what a run
-// means.
+// The statements that ran before on a connection, by their texts and the kinds of their values.
 //
 // What a statement takes and returns is a hint: the next run chooses better formats by it. Tables may change, so values go out as
 // texts that are right for any type, and rows are read by the description that comes with them. A hint that is wrong all the same
@@ -53,13 +52,10 @@ struct KnownStatement {
 // Each run without a plan brings a new description, so no hint is wrong twice.
 class KnownStatements {
 public:
-    static constexpr std::size_t MaxTextSize = 32 * 1024;  // longer ones are not remembered
-
     explicit KnownStatements(ServerPlans plans) : Plans(std::move(plans)) {}
 
-    // nullptr when nothing is known
-    std::shared_ptr<KnownStatement> Find(std::string_view text, const ParameterTypes& kinds) const;
-    void Remember(std::string_view text, const std::shared_ptr<KnownStatement>& statement);
+    // What is known of the text for values of these kinds. Whoever runs it notes there what the server says.
+    std::shared_ptr<KnownStatement> Find(std::string_view text, const ParameterTypes& kinds);
 
     ServerPlans Plans;
 

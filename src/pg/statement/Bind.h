@@ -19,20 +19,19 @@ public:
     // and dates travel in the binary format.
     ParamBinder(const ParsedSql& sql, const TParamDescs& params, std::span<const std::uint32_t> types, bool areSure,
                 const CodecSettings& settings)
-        : params_(params), bound_(sql.Bound), isCall_(sql.IsCall), types_(types), areSure_(areSure), settings_(settings) {}
+        : sql_(sql), params_(params), types_(types), areSure_(areSure), settings_(settings) {}
     ParamBinder(const ParamBinder&) = delete;
 
     // Adds a Bind with the values of `rows` items of the parameter arrays, item after item.
     void Bind(PgRequest& request, std::string_view portal, std::string_view statement,
-              std::span<const std::int16_t> resultFormats, int item, int rows = 1);
+              std::span<const std::int16_t> resultFormats, int item, int rows);
 
 private:
-    const Variant& Value(std::size_t param, int item) const { return params_[bound_[param]].GetItemValue(item); }
+    const Variant& Value(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
     void Write(ByteBuffer& out, std::size_t param, int item, bool isBinary) const;
 
+    const ParsedSql& sql_;
     const TParamDescs& params_;
-    const std::span<const int> bound_;  // for $1, $2...: the index of its parameter
-    const bool isCall_;                 // the program sees no markers
     const std::span<const std::uint32_t> types_;
     const bool areSure_;
     const CodecSettings& settings_;

@@ -254,7 +254,7 @@ void NoteSettings(TPgSQLConnection& connection, const ParsedSql& sql) {
 void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& options) {
     FindParams();
     CheckText();
-    Finished(result, 0);
+    rowsAffected_ = lastOid_ = connection_.LastInsertOID = 0;
     if (options.Items <= 0) return;
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
@@ -272,11 +272,7 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
     NoteSettings(connection_, *parsed_);
     if (isWork && statement.HasBegun() && connection_.AutoCommit) transaction.Commit();
     if (hasFailed && result.IsRolledBack && !parsed_->RollsBack) transaction.RaiseRolledBack();
-    Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
-}
-
-void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
-    rowsAffected_ = rowsAffected;
+    if (parsed_->Type != qtCopyOut) rowsAffected_ = result.RowsAffected;
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }
 
@@ -303,17 +299,14 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     const OnFailure undo([&] {
         if (isLong) transaction.RollbackToSavepoint(savepoint);
     });
-    StatementRun run(connection_, *parsed_, params, options, result);
     const bool isSimple = options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone;
-    if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
-        auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(params, options.Item) : parsed_->Text;
-        if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
-        isSimple ? SendText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
-    } else if (isSimple) {
-        SendText(parsed_->Text, result);
-    } else {
-        run.Run();
-    }
+    std::string other;  // runs in the statement's place
+    if (parsed_->HasDollarMarkers) other = WriteValuesIntoSQL(params, options.Item);
+    if (!options.Cursor.empty())
+        other = "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR " + (other.empty() ? parsed_->Text : other);
+    const auto& text = other.empty() ? parsed_->Text : other;
+    isSimple ? SendText(text, result)
+             : StatementRun(connection_, *parsed_, params, options, result).Run(text, GetDeclaredTypes());
     transaction.StatementDone();
     if (isLong) transaction.ReleaseSavepoint(savepoint);
 }
@@ -332,7 +325,6 @@ std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
     std::vector<std::uint32_t> types;
     if (!DescribeParamTypes) return types;
     for (const int index : parsed_->Bound) {
-        if (index >= Params.Count()) throw Exception("Invalid parameters specified");
         types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
     }
     return types;

@@ -136,7 +136,6 @@ private:
     std::optional<TParamDescs> SendBlobs(int item, int items);
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
-    void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     void SetCall(ParsedSql sql, const std::string& userText);

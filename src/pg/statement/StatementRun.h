@@ -37,9 +37,9 @@ public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
                  CommandResult& result);
 
-    void Run();
-    // Runs another text in the statement's place, or with these types of parameters. Nothing is remembered of it.
-    void RunAs(const std::string& text, const ParameterTypes& declaredTypes);
+    // The text is that of the statement, or runs in its place. Of another one nothing is remembered, nor of a run whose
+    // parameters have given types.
+    void Run(const std::string& text, const ParameterTypes& declaredTypes);
     StatementDescription Describe(const ParameterTypes& declaredTypes);
 
 private:
@@ -50,36 +50,37 @@ private:
         std::shared_ptr<KnownStatement> Known;
         ParameterTypes Types;  // to declare for these values
     };
-    void SplitItems();
+    void SplitItems(bool areRemembered);
     KnownStatement& GetFirst() const { return *ranges_.front().Known; }
 
-    // A run in a single round trip.
-    struct Attempt {
-        bool MayBeRefused = false;  // and run in another way
+    // How a request runs the items.
+    struct Way {
+        bool IsDescribed = false;   // the request has begun with the description of the text
+        bool AreTypesSure = false;  // so the parameters have the types that are known
+        bool MayBeRefused = false;  // and go another way
         bool IsTrial = false;       // so a savepoint protects the open transaction
         bool TriesText = false;     // not only the values
         ServerPlans::Use Plan;
+        std::vector<std::int16_t> PlanFormats;  // of its columns, once it is parsed
     };
-    std::optional<Attempt> PlanAttempt();
+    std::optional<Way> FindWayAtOnce();
     bool InOneTrip();
-    bool AddFloatProof(PgRequest& request, const Attempt& attempt) const;
-    void AddAttempt(PgRequest& request, const Attempt& attempt) const;
-    void AddText(PgRequest& request, std::string_view name, const ItemRange& range,
-                 std::span<const std::int16_t> resultFormats) const;
+    bool AddFloatProof(PgRequest& request, const Way& way) const;
     void LearnFromAnswer();
-    bool GoesAgain(const Attempt& attempt, const PgRequest& request, const std::exception_ptr& failure);
+    bool GoesAgain(const Way& way, const PgRequest& request, const std::exception_ptr& failure);
 
-    void Learn(const std::shared_ptr<KnownStatement>& known) const;
     void LearnPlain(const StatementDescription& description) const;
-    void Forget(KnownStatement& known) const { known = types_.GetUnknown(known.Kinds); }
+    void Forget() const;
 
-    void RunDescribed(const ParameterTypes& declaredTypes);
+    void RunDescribed(const std::string& text, const ParameterTypes& declaredTypes);
     TPgSQLItemDescs AskForColumns() const;
 
     bool HaveSameColumns() const;
     bool AskForLists() const;
-    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known) const;
-    void AddItems(PgRequest& request, bool areTypesSure) const;
+    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, const Way& way) const;
+    void AddItems(PgRequest& request, const Way& way) const;
+    void AddText(PgRequest& request, std::string_view name, const ItemRange& range,
+                 std::span<const std::int16_t> resultFormats) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
@@ -88,9 +89,7 @@ private:
     CommandResult& result_;
     const StatementTypes types_;
     const std::uint64_t changes_;      // of the session, before this run
-    const std::string* text_;          // the statement's, or the one that runs in its place
     std::optional<EPgError> refusal_;  // of a new text
     bool asLists_ = false;             // the rows of a batch
-    bool isDescribed_ = false;         // by the server, in this very run
-    std::vector<ItemRange> ranges_;    // a single one, but for batches
+    std::vector<ItemRange> ranges_;
 };
