@@ -398,7 +398,7 @@ void TPgSQLCommand::BreakExec() {
     if (runs_ > 0) connection_.CancelQuery();
 }
 
-TPgSQLCommand::Running::Running(TPgSQLCommand& command) : command_(command), session_(command.connection_.GetSession()) {
+TPgSQLCommand::Running::Running(TPgSQLCommand& command) : Breakable(command), session_(command.connection_.GetSession()) {
     ++command_.textUses_;
     auto& protocol = session_->Protocol;
     if (!protocol.Watch) protocol.Watch = &watch_.emplace(protocol.GetCancelTarget());
@@ -410,10 +410,11 @@ TPgSQLCommand::Running::~Running() {
 }
 
 TPgSQLCommand::TimedRun::TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session)
-    : running_(command),
+    : Running(command),
+      asked_(session ? std::move(session) : session_),
       deadline_(AfterSeconds(command.CommandTimeout)),
-      tell_([this, &connection = command.connection_, asked = session ? std::move(session) : command.connection_.GetSession()] {
-          if (!asked->Protocol.IsBroken() || deadline_.Left() != 0) return;
+      tell_([this] {
+          if (!asked_->Protocol.IsBroken() || deadline_.Left() != 0) return;
           const Farewell farewell;
-          connection.CancelQuery();
+          command_.connection_.CancelQuery();
       }) {}

@@ -161,35 +161,37 @@ public:
     ~Breakable() { Add(-1); }
     Breakable(const Breakable&) = delete;
 
+protected:
+    TPgSQLCommand& command_;
+
 private:
     void Add(int runs) {
         const std::lock_guard guard(command_.breakMutex_);
         command_.runs_ += runs;
     }
-    TPgSQLCommand& command_;
 };
 
-class TPgSQLCommand::Running {
+class TPgSQLCommand::Running : public Breakable {
 public:
     explicit Running(TPgSQLCommand& command);
     ~Running();
 
-private:
-    TPgSQLCommand& command_;
-    const Breakable breakable_{command_};
+protected:
     const std::shared_ptr<PgSession> session_;
+
+private:
     std::optional<CancelWatch> watch_;  // of the outermost one
 };
 
 // When the time is over, waiting fails and costs the session. The server does not know that nobody waits any more: it is told, or
 // it would go on, and store what the program takes for failed.
-class TPgSQLCommand::TimedRun {
+class TPgSQLCommand::TimedRun : public Running {
 public:
     // session: whose answers are awaited, when it is not that of the connection.
     explicit TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session = nullptr);
 
 private:
-    const Running running_;
+    const std::shared_ptr<PgSession> asked_;
     const Deadline deadline_;
     const OnFailure<std::function<void()>> tell_;  // has time of its own
     const TimeLimit limit_{deadline_};
