@@ -1,6 +1,7 @@
 #include "pg/statement/Command.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
@@ -224,7 +225,6 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
             if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error)) throw;
             if (PlainStatement(parsed_->Text, parsed_->HasEscapes).Commands.size() > 1) throw;
             const FlagWhile alone(session->Protocol.RunsAlone);
-            result.Restart();
             RunInTransaction(result, options);
         }
     });
@@ -299,26 +299,23 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     const OnFailure undo([&] {
         if (isLong) transaction.RollbackToSavepoint(savepoint);
     });
-    const bool isSimple = options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone;
     std::string other;  // runs in the statement's place
-    if (parsed_->HasDollarMarkers) other = WriteValuesIntoSQL(params, options.Item);
-    if (!options.Cursor.empty())
-        other = "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR " + (other.empty() ? parsed_->Text : other);
+    if (parsed_->HasDollarMarkers || !options.Cursor.empty()) other = WriteValuesIntoSQL(params, options.Item);
+    if (!options.Cursor.empty()) other.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
     const auto& text = other.empty() ? parsed_->Text : other;
-    isSimple ? SendText(text, result)
-             : StatementRun(connection_, *parsed_, params, options, result).Run(text, GetDeclaredTypes());
+    if (options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone) {
+        connection_.NoteText(text);
+        PgRequest request(protocol, result);
+        transaction.AddBegin(request);
+        request.Query(text);
+        request.KeepsMeaning = parsed_->SetsNoMeaning;
+        request.Run();
+        result.Finish();
+    } else {
+        StatementRun(connection_, *parsed_, params, options, result).Run(text, GetDeclaredTypes());
+    }
     transaction.StatementDone();
     if (isLong) transaction.ReleaseSavepoint(savepoint);
-}
-
-void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
-    connection_.NoteText(sql);
-    PgRequest request(connection_.GetProtocol(), result);
-    connection_.GetInternalTransaction().AddBegin(request);
-    request.Query(sql);
-    request.KeepsMeaning = parsed_->SetsNoMeaning;
-    request.Run();
-    result.Finish();
 }
 
 std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
@@ -332,12 +329,10 @@ std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
 
 // Large objects go first. When there are blobs among these items, returns parameters with what is sent in their place.
 std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
-    const auto getItems =
-        [=](const auto& param) {  // a statement that runs once for each row must not look at all of them each time
-            const std::span all(param->GetValues());
-            const auto first = std::min<std::size_t>(all.size(), item);
-            return all.subspan(first, std::min<std::size_t>(all.size() - first, items));
-        };
+    // A statement that runs once for each row must not look at all of them each time.
+    const auto getItems = [=](const auto& param) {
+        return std::span(param->GetValues()) | std::views::drop(item) | std::views::take(items);
+    };
     bool hasBlobs = false, needsTypes = false;  // those of the server: for the OID or the content, text or bytes
     for (const auto& param : Params) {
         for (const auto& value : getItems(param)) {
@@ -371,7 +366,7 @@ std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
     return sent;
 }
 
-// For markers in dollar blocks, where the server sees no parameters.
+// Those of markers in dollar blocks, where the server sees no parameters.
 std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int item) const {
     const auto& sql = parsed_->Text;
     std::string text;

@@ -129,7 +129,6 @@ private:
     void RunItems(RowReader& reader, RunOptions options);
     void RunInTransaction(CommandResult& result, const RunOptions& options);
     void Send(CommandResult& result, RunOptions options);
-    void SendText(const std::string& sql, CommandResult& result);
 
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items);
