@@ -1,12 +1,10 @@
 #include "pg/statement/OutputParams.h"
 
 #include <algorithm>
-#include <array>
 #include <optional>
 #include <span>
 
 #include "data/CellValue.h"
-#include "data/convert/ConvertCopy.h"
 #include "pg/catalog/RoutineCall.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/Command.h"
@@ -19,45 +17,44 @@
 namespace {
 
 // The first row of each run, or nullptr. Lists of rows return them one for one.
-std::vector<const Item*> GetFirstRows(const RecordStorage& rows, const std::vector<std::int64_t>& counts, int runs) {
+std::vector<const Item*> GetFirstRows(const RowReader& reader, int runs) {
+    const auto& rows = reader.GetRecords().Items;
+    const bool areLists = std::ssize(reader.Counts) != runs;
     std::vector<const Item*> first;
     std::size_t next = 0;
-    const bool areLists = std::ssize(counts) != runs;
     for (int run = 0; run < runs; ++run) {
-        const auto count = areLists ? 1 : static_cast<std::size_t>(counts[static_cast<std::size_t>(run)]);
-        first.push_back(count > 0 && next < rows.Items.size() ? rows.Items[next] : nullptr);
+        const auto count = areLists ? 1 : static_cast<std::size_t>(reader.Counts[static_cast<std::size_t>(run)]);
+        first.push_back(count > 0 && next < rows.size() ? rows[next] : nullptr);
         next += count;
     }
     return first;
 }
 
-// Whether a parameter of the type has room for digits that a float has not.
-bool HoldsAllDigits(TDataType type) {
-    const auto family = FamilyOf(type);
-    return family == PgFamily::Integer || family == PgFamily::Decimal || IsTextType(type);
-}
+bool IsText(PgFamily family) { return family == PgFamily::Text || family == PgFamily::WideText; }
+
+// Whether such a parameter has room for digits that a float has not.
+bool HoldsAllDigits(PgFamily family) { return family == PgFamily::Integer || family == PgFamily::Decimal || IsText(family); }
 
 // In such a parameter. A number that is no integer, or has too many digits, comes as the nearest kind that there is.
-Variant AsOutput(const TPgNumeric& number, TDataType type) {
-    if (IsTextType(type)) return number.GetServerText();
+Variant AsOutput(const TPgNumeric& number, PgFamily family) {
+    if (IsText(family)) return number.GetServerText();
     const auto whole = TryParseDecimal<std::int64_t>(number.GetAsString());
-    if (whole && FamilyOf(type) == PgFamily::Integer) return *whole;
+    if (whole && family == PgFamily::Integer) return *whole;
     if (const auto decimal = number.FindExactBCD()) return *decimal;
     return number.GetAsFloat();
 }
 
 // Bytes, texts and exact numbers in the form that the parameter's type names.
-Variant AsOutput(Variant value, TDataType type) {
+Variant AsOutput(Variant value, PgFamily family) {
     const auto* object = value.Get<Ref<TSharedObject>>();
-    const auto number = object && HoldsAllDigits(type) ? object->As<TPgNumeric>() : nullptr;
-    if (number) value = AsOutput(*number, type);
+    const auto number = object && HoldsAllDigits(family) ? object->As<TPgNumeric>() : nullptr;
+    if (number) value = AsOutput(*number, family);
     const auto* bytes = value.Get<Bytes>();
     if (!bytes && !value.IsText()) return value;
-    const bool isWide = IsWideText(type) || type == dtFixedWideChar;
-    if (IsBytesType(type)) return bytes ? std::move(value) : Variant(ToBytes(AsBytes(value.ToText())));
-    if (!isWide && !IsStringType(type) && !IsMemoType(type)) return value;
-    const std::string text = bytes ? std::string(AsText(*bytes)) : value.ToText();
-    return isWide ? Variant(DecodeUtf8(text)) : Variant(text);
+    const auto text = bytes ? std::string(AsText(*bytes)) : value.ToText();
+    if (family == PgFamily::Bytes) return ToBytes(AsBytes(text));
+    if (family == PgFamily::WideText) return DecodeUtf8(text);
+    return family == PgFamily::Text ? Variant(text) : value;
 }
 
 // The type counts as it is stored by default, whatever a record set's options make of it.
@@ -85,11 +82,12 @@ void Read(const TPgSQLCommand& command, const RowReader& reader, std::span<const
         auto values = keepsOthers ? param->GetValues() : std::vector<Variant>();
         const auto start = place.value_or(values.size());
         values.resize(std::max(values.size(), start + rows.size()));
+        const auto family = FamilyOf(param->DataType);
         for (std::size_t i = 0; i < rows.size(); ++i) {
             const bool isNull = !rows[i] || !field;
-            auto value = isNull ? Variant::NullValue() : reader.ReadValue(*rows[i], *field, HoldsAllDigits(param->DataType));
+            auto value = isNull ? Variant::NullValue() : reader.ReadValue(*rows[i], *field, HoldsAllDigits(family));
             if (command.GetConnection().Settings.LineBreakConversion) value = ConvertEOL(value);
-            values[start + i] = AsOutput(std::move(value), param->DataType);
+            values[start + i] = AsOutput(std::move(value), family);
         }
         param->SetValueArray(std::move(values));
     }
@@ -103,14 +101,11 @@ bool WantsOutputs(const TPgSQLCommand& command) {
 
 void SetOutputs(const TPgSQLCommand& command, const RowReader& reader, const RunOptions& options) {
     if (!WantsOutputs(command) || options.Items <= 0) return;
-    const auto& records = reader.GetRecords();
-    if (reader.WantsCounts) {
-        Read(command, reader, GetFirstRows(records, reader.Counts, options.Items), options.Item, true);
-    } else if (records.Items.empty()) {
-        Read(command, reader, std::array<const Item*, 1>(), 0, false);
-    } else {
-        Read(command, reader, records.Items, 0, false);
-    }
+    if (reader.WantsCounts) return Read(command, reader, GetFirstRows(reader, options.Items), options.Item, true);
+    const Item* const none = nullptr;
+    std::span<const Item* const> rows = reader.GetRecords().Items;
+    if (rows.empty()) rows = {&none, 1};
+    Read(command, reader, rows, 0, false);
 }
 
 void AddOutputs(const TPgSQLCommand& command, const RowReader& reader, std::size_t firstRow) {
