@@ -105,12 +105,11 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
     }
 
     connection_.GetTypes().LookUp(types, CatalogQueryOf(connection_));
-    const auto& known = connection_.GetTypes();
-    for (int i = 0; i < params.Count(); ++i) {
-        // A result has the type below a domain.
-        const auto field = known.GetFieldType(known.GetWireType(types[static_cast<std::size_t>(i)]), -1, ParamOptions);
-        params[i].DataType = field.DataType;
-        params[i].SubDataType = field.SubDataType;
+    for (auto type = types.begin(); const auto& param : params) {
+        const auto& known = connection_.GetTypes();
+        const auto field = known.GetFieldType(known.GetWireType(*type++), -1, ParamOptions);  // a result has that below a domain
+        param->DataType = field.DataType;
+        param->SubDataType = field.SubDataType;
     }
     SetCall(std::move(writer.Sql), writer.UserText);
     Params = std::move(params);
@@ -160,22 +159,21 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
         }
     }
     isCallKnown_ = call.Routine != nullptr;
-    std::vector<PgRoutine> routines;
-    bool isFoundByName = isCallKnown_;
+    std::vector<PgRoutine> found;
     if (!isCallKnown_) {
-        routines = FindRoutines(protocol, routineName);
-        const auto& first = GetRoutine(protocol, routineName, routines, std::max(number, 1));
-        call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(routines), arguments);
-        // Among several schemas the server might find another one by the name alone.
-        isFoundByName =
-            number == 0 && std::ranges::all_of(routines, [&](const auto& other) { return other.Schema == first.Schema; });
+        found = FindRoutines(protocol, routineName);
+        const auto& first = GetRoutine(protocol, routineName, found, std::max(number, 1));
+        call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(found), arguments);
     }
+    // Among several schemas the server might find another one by the name alone.
+    const auto hasSameSchema = [&](const auto& other) { return other.Schema == call.Routine->Schema; };
+    const bool isFoundByName = number == 0 && std::ranges::all_of(found, hasSameSchema);
     call.HasSchema = !isFoundByName || !PgSQLInfo.SplitObjectName(routineName).Schema.empty();
     const auto sources = SetCall(call, routineName, true);
     for (std::size_t i = 0; i < sources.size(); ++i) {
         if (sources[i] >= 0) Params[static_cast<int>(i)].SetValue(arguments[static_cast<std::size_t>(sources[i])].Value);
     }
-    if (isFoundByName && !isCallKnown_) known.Remember(routineName, changes, std::move(routines));
+    if (isFoundByName && !isCallKnown_) known.Remember(routineName, changes, std::move(found));
     return sources;
 }
 
