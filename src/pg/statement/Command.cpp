@@ -9,7 +9,6 @@
 #include "pg/protocol/PlainStatement.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/Bind.h"
-#include "pg/statement/BlobParams.h"
 #include "pg/statement/LargeObject.h"
 #include "pg/statement/OutputParams.h"
 #include "pg/statement/RowReader.h"

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "pg/format/Encoders.h"
 #include "pg/protocol/FunctionCall.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
+#include "pg/values/Spelling.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/OnFailure.h"
 
@@ -301,4 +304,23 @@ void TPgSQLLargeObject::SetSize(std::size_t size) {
     WithObject([&] { Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(size)); });
     isNull_ &= size == 0;
     hasWritten_ = true;
+}
+
+// Values of statements
+
+TBlob* BlobOf(const Variant& value) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    return object ? dynamic_cast<TBlob*>(object->Get()) : nullptr;
+}
+
+static bool TakesOid(std::uint32_t typeOid) { return typeOid == 0 || typeOid == oidOid || IsNumberType(typeOid); }
+
+bool AsksServer(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection) {
+    const auto* object = dynamic_cast<TPgSQLLargeObject*>(BlobOf(value));
+    return object && (!TakesOid(typeOid) || object->MustBeStored(connection));
+}
+
+Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection) {
+    auto* object = dynamic_cast<TPgSQLLargeObject*>(BlobOf(value));
+    return object && TakesOid(typeOid) ? object->Store(connection) : GetContent(value, typeOid);
 }

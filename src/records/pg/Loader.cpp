@@ -6,7 +6,7 @@
 #include "pg/format/Encoders.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
-#include "pg/statement/BlobParams.h"
+#include "pg/statement/LargeObject.h"
 #include "pg/values/TypeCodes.h"
 #include "records/pg/RecordSet.h"
 #include "runtime/OnFailure.h"

@@ -5,8 +5,8 @@
 
 #include "pg/protocol/LentSession.h"
 #include "pg/protocol/TextQuery.h"
-#include "pg/statement/BlobParams.h"
 #include "pg/statement/Command.h"
+#include "pg/statement/LargeObject.h"
 #include "sql/PgDialect.h"
 
 namespace {
