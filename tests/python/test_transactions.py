@@ -225,6 +225,20 @@ class TransactionTest(DatabaseTest):
         self.connection.autocommit = False
         self.assertEqual(self.fetch("SHOW transaction_isolation"), "serializable")
 
+    def test_a_known_text_whose_table_is_gone(self):
+        connection = self.connect(Autocommit=False)
+        cursor = connection.cursor()
+        texts = "INSERT INTO staged (id) VALUES (?)", "SELECT id FROM staged WHERE id = ?"
+        cursor.execute("CREATE TEMP TABLE staged (id int) ON COMMIT DROP")
+        for text in texts:
+            cursor.execute(text, (1,))
+        connection.commit()
+        for text in texts:
+            cursor.execute("CREATE TEMP TABLE other (id int) ON COMMIT DROP")
+            with self.subTest(text), self.assertRaisesRegex(postgresql.Error, '^relation "staged" does not exist$'):
+                cursor.execute(text, (1,))
+            connection.rollback()
+
 
 class LostCommitTest(DatabaseTest):
     def test_a_commit_that_the_server_turned_into_a_rollback(self):

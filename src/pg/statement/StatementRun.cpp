@@ -201,12 +201,11 @@ bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const std
     auto& known = GetFirst();
     const auto error = ErrorOf(failure);
     if (!MayBeOurFault(error.ErrorCode)) return false;
-    if (!known.IsNew) {
-        Forget();
-        return true;
-    }
+    const bool wasKnown = !known.IsNew;
+    if (wasKnown) Forget();
+    if (way.IsTrial && !way.TriesText && !request.RefusedValues()) return false;  // the text has ended the transaction
+    if (wasKnown) return true;
     if (request.RefusedValues()) return way.MayBeRefused;
-    if (way.IsTrial && !way.TriesText) return false;  // it has ended the transaction
     if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
     // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
     return IsAboutTypes(error.ErrorCode) ? way.MayBeRefused : way.IsTrial;
@@ -219,10 +218,13 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
     std::optional<TextDescriber> describer;
     try {
         describer.emplace(connection_, sql_, text, types_, options_, result_);
-        std::set<KnownStatement*> all;  // for each kind one
-        for (const auto& range : ranges_) all.insert(range.Known.get());
+        std::vector<KnownStatement*> all;  // for each kind one
         std::vector<KnownStatement> found;
-        for (const auto* known : all) found.push_back(*known);
+        for (std::set<KnownStatement*> noted; const auto& range : ranges_) {
+            if (!noted.insert(range.Known.get()).second) continue;
+            all.push_back(range.Known.get());
+            found.push_back(*range.Known);
+        }
         if (declaredTypes.empty()) {
             FindTypes(*describer, sql_, types_, found, refusal_);
         } else {
