@@ -47,13 +47,17 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
 
 void StatementRun::SplitItems(bool areRemembered) {
     const int end = options_.Item + options_.Items;
+    std::map<ParameterTypes, std::shared_ptr<KnownStatement>> ofBatch;  // a long one may not be remembered
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
         const auto kinds = types_.GetKinds(item);
         int next = item + 1;
         while (next < end && types_.GetKinds(next) == kinds) ++next;
-        auto known = areRemembered ? connection_.GetKnownStatements().Find(sql_.Text, kinds) : std::make_shared<KnownStatement>();
+        std::shared_ptr<KnownStatement> only;
+        auto& known = options_.Items > 1 ? ofBatch[kinds] : only;
+        if (!known)
+            known = areRemembered ? connection_.GetKnownStatements().Find(sql_.Text, kinds) : std::make_shared<KnownStatement>();
         if (known->IsNew) *known = types_.GetUnknown(kinds);
-        ranges_.push_back({item, next, std::move(known), {}});
+        ranges_.push_back({item, next, known, {}});
     }
 }
 
