@@ -36,7 +36,7 @@ public:
         if (behind.IsOneOf({"AT"})) return MarkerPlace::Argument;  // AT TIME ZONE does what a function does
         if (before.Code == lkSymbol || behind.Code == lkSymbol) return MarkerPlace::Operand;
         if (behind.IsBorder() && IsStored()) return MarkerPlace::Column;
-        if (HasType(other)) return other.IsOneOf({"date_trunc", "date_bin"}) ? MarkerPlace::Argument : MarkerPlace::Compared;
+        if (HasType(other)) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Compared;
         if (behind.IsOneOf({"IS"}) && other.IsOneOf({"NULL"})) return MarkerPlace::Anything;
         const bool isWhole = behind.IsBorder() && (before.IsBorder() || before.IsOneOf({syOpen, syOpenSquare}));
         if (!isWhole) return MarkerPlace::Expression;
@@ -51,30 +51,27 @@ public:
         return bracket > 0 && lexems_[bracket].HasSeveral;
     }
 
-    // Which the marker or its sum is compared with or put into, or else to which it is added.
-    std::string FindColumn() const {
-        for (const int lexem : {other_, left_, right_}) {
-            if (auto column = GetColumn(lexem); !column.empty()) return column;
-        }
-        return {};
+    // A difference of moments is none, and a quotient of texts is one of integers, as it is of constants.
+    bool IsInSum() const {
+        const auto &sign = lexems_[behind_], &right = lexems_[right_];
+        const bool isMoment = IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
+        return (left_ || right_) && (!left_ || lexems_[before_].IsOneOf({"+", "*"})) &&
+               (!right_ || sign.IsOneOf({"+", "*"}) || (sign.Text == "-" && !isMoment)) &&
+               (IsStored() || (HasType(lexems_[other_]) && !IsReckoned()));
     }
-    bool IsFirst() const { return left_ == 0 && !GetColumn(other_).empty(); }
-
-    // Whether it is compared or stored itself, or the sum around it, but not what a cast or another sum makes of that.
-    bool IsDirect() const {
-        const int marker = before_ + 1;
-        const bool isItself = value_ == marker || lexems_[lexems_[marker].Bracket].HasSeveral;  // no sum in brackets
-        return IsStored() ? isItself : other_ != 0;
+    bool IsBesideConstants() const {
+        const auto isConstant = [&](int term, int sign, int next) {
+            const auto& word = lexems_[term];
+            if (word.IsOneOf({"INTERVAL"})) return lexems_[sign].Text != "*";
+            return word.Code == lkNumber && word.Text.find_first_of(".eE") == word.Text.npos && lexems_[next].Text != "*";
+        };
+        const int left = lexems_[left_].Code == lkString ? left_ - 1 : left_;
+        return (!left_ || isConstant(left, before_, left - 1)) && (!right_ || isConstant(right_, behind_, right_ + 1));
     }
 
 private:
-    // Of anything but a column its last word with a bracket behind: "f(". Empty when no name or number stands there.
-    std::string GetColumn(int lexem) const {
-        while (lexems_[lexem + 1].IsOneOf({syDot, syColon})) lexem += 2;  // t.a::date is a date
-        if (!HasType(lexems_[lexem]) || lexems_[lexem + 1].Code == lkString) return {};
-        const bool isColumn = IsName(lexems_[lexem]) && lexems_[lexem + 1].Code != syOpen;
-        return std::string(lexems_[lexem].Text) + (isColumn ? "" : "(");
-    }
+    // What it is compared with, in the server's zone.
+    bool IsReckoned() const { return lexems_[other_].IsOneOf({"date_trunc", "date_bin"}); }
 
     // A name in front of the bracket takes what is in it.
     bool IsCall(int bracket) const { return IsName(lexems_[bracket - 1]); }
@@ -148,8 +145,20 @@ SqlPlace FindPlace(const SqlLexems& lexems, int marker) {
     const PlaceFinder finder(lexems, marker);
     const auto place = finder.Find();
     const bool isNumber = place == MarkerPlace::Operand || place == MarkerPlace::Alone;
-    return {isNumber && finder.IsRounded() ? MarkerPlace::Exact : place, finder.FindColumn(), finder.IsDirect(),
-            finder.IsFirst()};
+    return {isNumber && finder.IsRounded() ? MarkerPlace::Exact : place, finder.IsInSum(), finder.IsBesideConstants()};
+}
+
+std::pair<int, int> FindSum(const SqlLexems& lexems, int marker) {
+    const int border = lexems[marker].Border;
+    const auto isEnd = [&](const SqlLexem& lexem) {
+        return lexem.Border == border && (lexem.IsBorder() || lexem.Code == ComparisonCode);
+    };
+    int last = marker;
+    while (last + 1 < lexems.Count() && !isEnd(lexems[last + 1])) ++last;
+    // SELECT a < :a + 7 soon: behind an operand stands the name of the column.
+    const bool isNamed = lexems[last].IsWord() && lexems[lexems[last].Clause].IsOneOf({kwSelect, kwReturning}) &&
+                         (lexems[last - 1].IsWord() || lexems[last - 1].IsOneOf({lkNumber, lkString, syClose, syCloseSquare}));
+    return {border + 1, last - isNamed};
 }
 
 int FindClause(const SqlLexems& lexems, int lexem) {

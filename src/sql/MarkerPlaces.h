@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
+#include <utility>
 
 #include "sql/SqlLexems.h"
 
@@ -20,13 +20,15 @@ enum class MarkerPlace : std::uint8_t {
 
 struct SqlPlace {
     MarkerPlace Kind = MarkerPlace::Expression;
-    std::string Column;     // with which it is compared, which it fills, or to which it is added. "f(" for anything else there
-    bool IsDirect = false;  // it is compared or stored itself, or the sum around it
-    bool IsFirst = false;   // of what is compared with the column
+    bool IsInSum = false;            // which is compared or stored as a whole: a < :a + 7
+    bool IsBesideConstants = false;  // it is added to nothing but whole numbers and intervals
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 SqlPlace FindPlace(const SqlLexems& lexems, int marker);
+
+// The first lexeme of the sum around a marker, and the last one.
+std::pair<int, int> FindSum(const SqlLexems& lexems, int marker);
 
 // The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between. 0 when there is none.
 int FindClause(const SqlLexems& lexems, int lexem);

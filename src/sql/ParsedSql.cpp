@@ -154,21 +154,14 @@ private:
     }
 
     int FindNumber(int marker, int param) {
-        auto place = FindPlace(lexems_, marker);
+        const auto place = FindPlace(lexems_, marker);
         const int next = static_cast<int>(sql_.Bound.size()) + 1;
         const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && !IsCondition(lexems_, marker);
         int own = next;
         int& number = isShared ? numbers_.emplace(std::pair(param, place.Kind), next).first->second : own;
-        // day BETWEEN :a AND :a + 7: both ends are of the column's type, also when the value is a text or None.
-        const bool isSum = lexems_[marker + 1].IsOneOf({"+", "-"}) && place.IsFirst;
-        for (int start = next - 1; start > 0 && number == next && isSum; --start) {
-            const auto& other = sql_.Places[start - 1];
-            const bool mayBeStart = sql_.Bound[start - 1] == param && other.Kind == MarkerPlace::Compared;
-            if (mayBeStart && EqualsNoCase(place.Column, other.Column)) number = start;
-        }
         if (number == next) {
             sql_.Bound.push_back(param);
-            sql_.Places.push_back(std::move(place));
+            sql_.Places.push_back(place);
         }
         return number;
     }

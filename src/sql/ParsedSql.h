@@ -58,7 +58,7 @@ enum class SqlMarkers { All, NotInBlocks, None };
 //
 // With mergeByName markers of one name share a parameter, whatever their letter case. Each has a "$n" of its own even so, for it
 // may need another type: (:id, :id) may fill two columns. But where the text groups rows, the server must see which expressions
-// are the same, and equal markers share the "$n" as well. So do the ends of a span, as in a > :a AND a < :a + interval '1 day'.
+// are the same, and equal markers share the "$n" as well.
 //
 // hasEscapes: in plain 'texts' a backslash protects the quote behind it, as the session's settings have it.
 ParsedSql ParseSql(std::string_view text, bool mergeByName = true, SqlMarkers markers = SqlMarkers::All, bool hasEscapes = false);

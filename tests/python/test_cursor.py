@@ -127,9 +127,9 @@ class ParameterTest(DatabaseTest):
                 self.assertEqual(self.fetch(statement, (eval(advice[1]),)), expected)
 
     def test_a_statement_that_takes_no_parameters(self):
-        for marker in ":n::int", ":n":
+        for marker, value in (":n::int", 1), (":n", 1), ("1 WHERE 1 < :n + 1", None):
             with self.assertRaisesRegex(postgresql.Error, "takes none"):
-                self.cursor.execute("CREATE VIEW never AS SELECT " + marker, (1,))
+                self.cursor.execute("CREATE VIEW never AS SELECT " + marker, (value,))
 
     def test_a_body_without_values(self):
         body = "CREATE FUNCTION pg_temp.part(a int[], n int) RETURNS int[] LANGUAGE sql AS $$ SELECT a[n :n] WHERE '{\"k\": 1}' ? 'k' $$"
@@ -607,12 +607,14 @@ class ParameterTypeTest(DatabaseTest):
 
     def test_what_forms_and_reports_ask(self):
         """Each runs as the first statement of a session and again, in a transaction that goes on."""
-        create_table("sales", "code varchar(9), price numeric, cost money, day date, sold timestamptz, doc jsonb")
+        create_table("sales", "code varchar(9), price numeric, cost money, day date, sold timestamptz, doc jsonb, span interval DEFAULT '1 day'")
         psql("""INSERT INTO sales VALUES ('7', 7.5, 5, '2024-03-09', '2024-03-09 12:00', '{"group": 3.5}')""")
         day, text = datetime.date(2024, 3, 9), "2024-03-09"
         cases = [("code = coalesce(:v, code)", 7, True), ("cost < greatest(:v, cost)", 7.5, True), ("nullif(:v, '') = code", 7, True),
                  ("(code, day) IN ((:v, day))", 7, True), ("sold >= :v AND sold < :v + interval '1 day'", text, True),
                  ("day BETWEEN :v AND :v + 7", text, True), ("day BETWEEN :v AND :v + 7", None, None), ("sold > :v AND sold < :v + 1", day, True),
+                 ("sold >= :v AND day < :v + 1", text, True), ("sold >= :v AND day < :v + 1", None, None), ("day < ? + interval '1 day'", text, True),
+                 ("price > :v AND price < :v * 2", "5.5", True), ("day = :v AND sold < :v + span", text, True),
                  ("sold > :v AND :v - day = 0", day, True), ("(SELECT doc -> 'group' = to_jsonb(:v))", 3.5, True),
                  ("round(price * (1 + :v / 100), 2) = 7.73", 3.0, True), ("price * :v = 8.925 AND doc <> to_jsonb(:v)", 1.19, True),
                  ("(SELECT same AND half = 1.75 FROM (SELECT s.doc ->> 'group' = ?, ? / 2) v(same, half))", 3.5, True),

@@ -312,11 +312,22 @@ class TimeTest(DatabaseTest):
         for text in "SELECT age(:value, date '2024-01-01')::text", "SELECT age(:value, date '2024-01-01')::text UNION SELECT '5 mons'":
             self.assertIn(("4 mons",), self.cursor.execute(text, (date(2024, 5, 1),)).fetchall())
         # Except for the other end of a window.
-        times = " FROM (SELECT timestamptz '2024-07-01 16:30+00' AS at) times"
-        for window in "at BETWEEN :start AND :start + interval '1 hour'", "at >= ? AND at < ? + interval '1 hour'", "at > ? AND at - ? < '1 hour'":
+        hours = "SELECT count(*) FROM generate_series(timestamptz '2024-06-29', '2024-07-04', '1 hour') at WHERE "
+        noon, day = datetime(2024, 7, 1, 12), date(2024, 7, 1)
+        for window, start, count in (("at BETWEEN :a AND :a + interval '2 hours'", noon, 3), ("at >= ? AND at < ? + interval '2 hours'", noon, 2),
+                                     ("at >= :a AND at < :a + 1", day, 24), ("at >= ? AND at < 1 + ?", day, 24), ("at >= ? AND at < ? + 1", str(day), 24),
+                                     ("at >= ? AND at < ? + interval '1 day'", day, 24), ("at BETWEEN :a AND :a + interval '2 hours'", str(noon), 3),
+                                     ("at >= ? AND at < ? + 2 * interval '1 hour'", str(noon), 2),
+                                     ("at >= :a AND at < :a + 2 * interval '1 hour'", noon, 2)):
             with self.subTest(window):
-                start = (datetime(2024, 7, 1, 12),) * max(1, window.count("?"))
-                self.assertEqual(self.cursor.execute("SELECT " + window + times, start).fetchone(), (True,))
+                self.assertEqual(self.fetch(hours + window, (start,) * max(1, window.count("?"))), count)
+        create_table("visits", "start timestamptz, until timestamptz, due date")
+        evening = datetime(2024, 7, 1, 22)
+        for at in "?", ":at", "?":
+            with self.subTest(at):
+                row = self.cursor.execute("INSERT INTO visits VALUES (%s, %s + interval '2 hours', %s + interval '3 days')"
+                                          " RETURNING (until - start)::text, due" % (at, at, at), (evening,) * (3 if at == "?" else 1)).fetchone()
+                self.assertEqual(row, ("02:00:00", date(2024, 7, 4)))
         # Also for a function.
         psql("CREATE OR REPLACE FUNCTION show_instant(a timestamptz) RETURNS text LANGUAGE sql AS 'SELECT a::text'")
         self.addCleanup(psql, "DROP FUNCTION show_instant")

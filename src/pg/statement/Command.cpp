@@ -321,6 +321,7 @@ std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
     std::vector<std::uint32_t> types;
     if (!DescribeParamTypes) return types;
     for (const int index : parsed_->Bound) {
+        if (index >= Params.Count()) throw Exception("Invalid parameters specified");
         types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
     }
     return types;

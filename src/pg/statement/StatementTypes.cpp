@@ -1,11 +1,11 @@
 #include "pg/statement/StatementTypes.h"
 
 #include <algorithm>
-#include <set>
 
 #include "pg/format/Encoders.h"
 #include "pg/format/OwnTypes.h"
 #include "pg/session/Connection.h"
+#include "pg/statement/SumTypes.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 
@@ -111,28 +111,6 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
     return kinds;
 }
 
-// A moment in a sum is our local time as the same one is beside a column, or another one beside the same column:
-// starts >= ? AND starts < ? + interval '1 day'. But :day - due is a number of days.
-void StatementTypes::DeclareLocalTimes(const ParameterTypes& kinds, const ParameterTypes& inferred, ParameterTypes& types) const {
-    const auto isLocal = [&](auto param) { return kinds[param] == oidTimeStamp || kinds[param] == oidDate; };
-    std::set<std::string_view, LessNoCase> columns;
-    std::set<int> values;
-    for (std::size_t i = 0; i < sql_.Places.size(); ++i) {
-        const auto& place = sql_.Places[i];
-        const bool isOfColumn = place.Kind == MarkerPlace::Compared || place.Kind == MarkerPlace::Column;
-        if (inferred[i] != oidTimeStampTZ || !isOfColumn) continue;
-        if (isLocal(i)) columns.insert(place.Column);
-        values.insert(sql_.Bound[i]);
-    }
-    for (std::size_t i = 0; i < sql_.Places.size(); ++i) {
-        const auto& sum = sql_.Places[i];
-        if (sum.Kind != MarkerPlace::Operand || !isLocal(i)) continue;
-        const bool hasColumn = !sum.Column.empty() && !sum.Column.ends_with('(');
-        const bool isSame = sum.IsDirect && values.contains(sql_.Bound[i]) && (kinds[i] == oidTimeStamp || sum.Column.empty());
-        if (isSame || (hasColumn && columns.contains(sum.Column))) types[i] = oidTimeStampTZ;
-    }
-}
-
 ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const {
     ParameterTypes types(kinds.size());
     const bool takesValues = sql_.IsQuery() || sql_.Type == qtSelectInto || sql_.HoldsQuery;
@@ -143,7 +121,6 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         if (place == MarkerPlace::Cast) type = connection_.GetTypes().GetWireType(type);  // a domain rounds as its base type
         types[i] = ChooseType(place, kinds[i], type);
     }
-    if (!inferred.empty()) DeclareLocalTimes(kinds, inferred, types);
     return types;
 }
 
@@ -222,7 +199,7 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
 
 bool StatementTypes::CanRunAtOnce(const KnownStatement& known, const ParameterTypes& types, int item, int end) const {
     const auto& protocol = connection_.GetProtocol();
-    if (known.IsNew && (!sql_.IsQuery() || protocol.TakesOnlyTexts)) return false;
+    if (known.IsNew && (!sql_.IsQuery() || protocol.TakesOnlyTexts || !FindInSums(sql_, known.Kinds).empty())) return false;
     if (std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end()) return false;
     if (known.HasStyles && ReadsTexts(known)) {
         // In most date styles a text names its time zone, and does not always tell the time.

@@ -28,8 +28,8 @@ class TPgSQLConnection;
 //
 // So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a
 // numeric, a real beside a real and a text beside a text, and a moment without a zone is our local time. Only beside an integer
-// 9.99 stays a float8, and a time stamp beside a date stays one. What is calculated with is what it is as a constant in SQL. But
-// starts >= :a AND starts < :a + interval '1 day' is a whole day: there the second :a is our local time, too.
+// 9.99 stays a float8, and a time stamp beside a date stays one. What is calculated with is what it is as a constant in SQL,
+// but for some sums (SumTypes.h).
 // TypeFinder goes on from here where the text refuses that.
 class StatementTypes {
 public:
@@ -71,7 +71,6 @@ public:
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
 
 private:
-    void DeclareLocalTimes(const ParameterTypes& kinds, const ParameterTypes& inferred, ParameterTypes& types) const;
     bool ReadsTexts(const KnownStatement& known) const;
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
     // Whether any value of these items passes the test, which takes the number of its parameter, too.

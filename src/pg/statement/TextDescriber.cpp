@@ -22,18 +22,18 @@ void TextDescriber::Begin() {
 
 StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes) {
     auto description = request_->Describe(text_, declaredTypes);
-    GoOnWith(description, false);
+    GoOnWith(description, true);
     return description;
 }
 
-void TextDescriber::GoOnWith(const StatementDescription& description, bool isTrial) {
+void TextDescriber::GoOnWith(const StatementDescription& description, bool isParsed) {
     if (description.ParamTypes.size() != sql_.Bound.size()) {
         const bool takesNone = description.ParamTypes.empty();
         throw Exception(std::string("Invalid parameters specified") +
                         (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
     }
     const bool isAnotherRequest = LookUpTypesOf(description);
-    if (isAnotherRequest || isTrial) request_->Parse("", text_, description.ParamTypes);
+    if (isAnotherRequest || !isParsed) request_->Parse("", text_, description.ParamTypes);
     mayHaveMoved_ = isAnotherRequest && connection_.GetProtocol().GetLent();
 }
 
@@ -61,19 +61,21 @@ bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     return true;
 }
 
-std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const ParameterTypes> declaredTypes) {
+std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const ParameterTypes> declaredTypes,
+                                                               const std::string* other) {
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
     const bool isTrial = status == 'T';
+    const auto& text = other ? *other : text_;
     try {
         if (isTrial) request_->Prelude(BeginTrial);
         for (const auto& types : declaredTypes.first(declaredTypes.size() - 1)) {
-            request_->Parse("", text_, types);
+            request_->Parse("", text, types);
             request_->DescribeStatement("");
         }
-        const auto last = request_->Describe(text_, declaredTypes.back());
+        const auto last = request_->Describe(text, declaredTypes.back());
         if (isTrial) request_->Prelude(EndTrial);
-        GoOnWith(last, isTrial);
+        if (!other) GoOnWith(last, !isTrial);
         auto descriptions = std::exchange(result_.Descriptions, {});
         descriptions.push_back(last);
         result_.Restart();
@@ -87,6 +89,7 @@ std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const P
         if (!UndoAttempt(protocol, status, isTrial)) throw;
     }
     Begin();
-    if (!IsAboutTypes(refusal_->ErrorCode)) Describe(declaredTypes.back());  // which ends the transaction, and frees its locks
+    // What is wrong in itself ends the transaction, and frees its locks.
+    if (!IsAboutTypes(refusal_->ErrorCode)) request_->Describe(text, declaredTypes.back());
     return {};
 }

@@ -31,13 +31,16 @@ public:
     StatementDescription Describe(const ParameterTypes& declaredTypes);
 
     // The same for several sets of types in one round trip, the last of which counts for the request. Nothing when the server
-    // refuses the text because of types: then an open transaction is as it was.
-    std::vector<StatementDescription> TryDescribing(std::span<const ParameterTypes> declaredTypes);
+    // refuses the text because of types: then an open transaction is as it was. other: a text to describe in place of this one.
+    std::vector<StatementDescription> TryDescribing(std::span<const ParameterTypes> declaredTypes,
+                                                    const std::string* other = nullptr);
     const EPgError& GetRefusal() const { return *refusal_; }  // why there was nothing
+
+    // The request runs the text with these types. isParsed: as it has done last.
+    void GoOnWith(const StatementDescription& description, bool isParsed = false);
 
 private:
     void Begin();
-    void GoOnWith(const StatementDescription& description, bool isTrial);
     bool LookUpTypesOf(const StatementDescription& description);
 
     TPgSQLConnection& connection_;

@@ -12,6 +12,7 @@
 #include "pg/format/OwnTypes.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/StatementTypes.h"
+#include "pg/statement/SumTypes.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
@@ -103,9 +104,8 @@ bool TypeFinder::DeclareMore() {
     accepted_ = types_;
     const auto wanted = rules_.Choose(kinds_, known_.ParamTypes);
     for (std::size_t i = 0; i < types_.size(); ++i) {
-        const bool isOther = wanted[i] != 0 && wanted[i] != TypeOfKind(kinds_[i]);
-        const bool isItem = wanted[i] == FindItemType(known_.ParamTypes[i]);  // of a range
-        if (types_[i] == 0 || (isOther && (isItem || wanted[i] == oidTimeStampTZ))) types_[i] = wanted[i];
+        const bool isItem = wanted[i] != 0 && wanted[i] == FindItemType(known_.ParamTypes[i]);  // of a range
+        if (types_[i] == 0 || isItem) types_[i] = wanted[i];
     }
     if (types_ == last_) types_ = accepted_;
     last_ = types_;
@@ -118,6 +118,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isCut = type == oidTimeStamp || type == oidTimeStampTZ;  // to a date
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kinds_[param] == 0))) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
+    if (type == oidTimeStampTZ && kinds_[param] == oidDate) return oidDate;  // to which a column adds days
     return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
 
@@ -183,19 +184,28 @@ void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTy
     constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
     for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
         FindTypes(describer, sql, rules, statements.first(maxTexts), {});
-    auto& only = statements.front();
-    bool isSame = false;  // as at the last run
-    if (statements.size() == 1 && !only.IsNew) {
+    const bool isOne = statements.size() == 1;
+    std::optional<StatementDescription> last;  // of the only one, when it has told all
+    if (auto& only = statements.front(); isOne && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
         const auto now = describer.TryDescribing(std::array{only.First.Declared, only.DeclaredTypes});
-        isSame = !now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes;
-        if (isSame) rules.Interpret(now[1], only);
+        const bool isSame = !now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes;
+        if (isSame) last = now[1];
     }
+    const bool isParsed = last.has_value();
     std::list<TypeFinder> finders;
     for (auto& known : statements) {
-        if (!isSame) known = rules.GetUnknown(known.Kinds);
+        if (!isParsed) {
+            known = rules.GetUnknown(known.Kinds);
+            last = DeclareInSums(describer, sql, rules, known, refusal.has_value());
+        }
         finders.emplace_back(describer, sql, rules, known);
     }
-    if (isSame && !finders.front().DeclareMore()) return;
+    if (isOne && last) {
+        finders.front().Accept(*last);
+        const bool isSettled = !finders.front().DeclareMore();
+        if (isSettled && !isParsed) describer.GoOnWith(*last);
+        if (isSettled) return;
+    }
     while (!finders.empty()) {
         std::vector<ParameterTypes> types;
         for (const auto& finder : finders) types.push_back(finder.GetTypes());

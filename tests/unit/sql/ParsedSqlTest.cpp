@@ -47,11 +47,6 @@ TEST(CommandText, NumbersMarkers) {
     }
 }
 
-TEST(CommandText, EndsOfASpanAreOfOneType) {
-    EXPECT_EQ(ParseSql("SELECT :a - 1 WHERE c = :a OR a BETWEEN :a AND :a + 7 OR t.a < :a + interval '1 day' OR b < :a + 7").Text,
-              "SELECT $1 - 1 WHERE c = $2 OR a BETWEEN $3 AND $3 + 7 OR t.a < $3 + interval '1 day' OR b < $4 + 7");
-}
-
 // The server compares expressions there.
 TEST(CommandText, MergesEqualMarkersWhereRowsAreGrouped) {
     const std::pair<const char*, const char*> cases[] = {

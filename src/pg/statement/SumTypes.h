@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <vector>
+
+#include "pg/protocol/Request.h"
+#include "pg/session/KnownStatements.h"
+#include "sql/ParsedSql.h"
+
+class StatementTypes;
+class TextDescriber;
+
+// at >= :a AND at < :a + interval '1 day' is a whole day. So a moment without a zone is our local time not only beside a column,
+// but also in a sum that is compared with one or stored there, if the statement has another value beside such a column. A text is
+// a date in day < :a + 7, as it would be in day < :a.
+
+// The values that this may concern, by their kinds. inferred: what the server takes the markers for, when that is known.
+// isRefused: the text was, so a text may be meant that is added to a column.
+std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, const ParameterTypes& inferred = {},
+                                    bool isRefused = false);
+
+// Asks the server what these would be in the place of the whole sum, and notes the types to declare. Returns the description of
+// the text, if that has told all about it.
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
+                                                  KnownStatement& known, bool isRefused);
