@@ -196,7 +196,9 @@ void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTy
     for (auto& known : statements) {
         if (!isParsed) {
             known = rules.GetUnknown(known.Kinds);
+            const auto refused = known.DeclaredTypes;
             last = DeclareInSums(describer, sql, rules, known, refusal.has_value());
+            if (known.DeclaredTypes != refused) refusal.reset();  // that was about other types
         }
         finders.emplace_back(describer, sql, rules, known);
     }
