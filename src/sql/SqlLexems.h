@@ -42,6 +42,10 @@ public:
 
     int Count() const { return static_cast<int>(lexems_.size()); }
     const SqlLexem& operator[](int number) const { return lexems_[number > 0 && number < Count() ? number : 0]; }
+    int FindAt(std::size_t place) const {  // the first that starts there or behind
+        return static_cast<int>(std::ranges::lower_bound(lexems_.begin() + 1, lexems_.end(), place, {}, &SqlLexem::Start) -
+                                lexems_.begin());
+    }
     bool Has(int code) const { return std::ranges::find(lexems_, code, &SqlLexem::Code) != lexems_.end(); }
 
 private:

@@ -18,8 +18,7 @@ bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::
                    ? nullptr
                    : &params[marker->Param].GetItemValue(item);
     };
-    int refused = 1;
-    while (refused < lexems.Count() && lexems[refused].Start < place) ++refused;
+    const int refused = lexems.FindAt(place);
     if (lexems[FindClause(lexems, refused)].Code == kwDistinct) clause = kwOrder;  // of a DISTINCT ON
     for (int again = 1; again < lexems.Count(); ++again) {
         if (again == refused || lexems[FindClause(lexems, again)].Code != clause) continue;

@@ -17,15 +17,14 @@ std::string ReplaceSums(const ParsedSql& sql, std::span<const std::size_t> param
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
     std::size_t copied = 0;
-    for (int i = 1; const auto& marker : sql.Markers) {
+    for (const auto& marker : sql.Markers) {
         const auto param = static_cast<std::size_t>(marker.Number) - 1;
         const bool isGone = marker.Start < copied;
         if (isGone) types[param] = oidText;
         if (isGone || !std::ranges::binary_search(params, param)) continue;
         types[param] = 0;
         if (!sql.Places[param].IsInSum) continue;
-        while (lexems[i].Start < marker.Start) ++i;
-        const auto [first, last] = FindSum(lexems, i);
+        const auto [first, last] = FindSum(lexems, lexems.FindAt(marker.Start));
         text.append(sql.Text, copied, lexems[first].Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
         copied = lexems[last].Start + lexems[last].Text.size();
     }

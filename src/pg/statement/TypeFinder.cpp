@@ -19,19 +19,13 @@
 
 namespace {
 
-// What is in the brackets of the call that begins there, or else in the same bracket.
-std::pair<std::size_t, std::size_t> FindSurroundings(std::string_view text, std::size_t place) {
-    auto name = place;
-    while (name < text.size() && (IsLetter(text[name]) || IsDigit(text[name]) || text[name] == '_')) ++name;
-    if (name > place && text.substr(name).starts_with('(')) place = name + 1;
-    std::vector<std::size_t> open{0};
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '(') open.push_back(i + 1);
-        if (text[i] != ')' || open.size() == 1) continue;
-        if (open.back() <= place && place <= i) return {open.back(), i};
-        open.pop_back();
-    }
-    return {0, text.size()};
+// Where the bracket begins and ends that is meant by an error at this place: that of the call there, or else the one around it.
+std::pair<std::size_t, std::size_t> FindSurroundings(const ParsedSql& sql, std::size_t place) {
+    const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
+    const int meant = lexems.FindAt(place);
+    const bool isCall = lexems[meant].IsWord() && lexems[meant + 1].Code == syOpen;
+    const int bracket = isCall ? meant + 1 : lexems[meant].Bracket;
+    return {lexems[bracket].Start, bracket > 0 ? lexems[lexems[bracket].End].Start : sql.Text.size()};
 }
 
 // Whether the server finds another fault now. What has been left to it has not helped if that now misses its type.
@@ -118,6 +112,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isCut = type == oidTimeStamp || type == oidTimeStampTZ;  // to a date
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kinds_[param] == 0))) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
+    if (type == oidText && kinds_[param] == 0) return oidTimeStampTZ;        // of which date_trunc and others take several
     if (type == oidTimeStampTZ && kinds_[param] == oidDate) return oidDate;  // to which a column adds days
     return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
@@ -137,7 +132,7 @@ std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal
     const std::string_view text = sql_.Text;
     const auto untyped = FindUntyped(refusal);
     const auto place = CutToCharacters(text, static_cast<std::size_t>(std::max(refusal.Position, 1) - 1)).size();
-    const auto [begin, end] = FindSurroundings(text, place);
+    const auto [begin, end] = FindSurroundings(sql_, place);
     const bool isCall = begin > place;
     const bool isAboutTexts = std::string_view(refusal.what()).find("text") != text.npos;  // of another query, say
 
