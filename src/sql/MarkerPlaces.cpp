@@ -105,13 +105,13 @@ private:
     // By VALUES, or by the one SELECT: others in a UNION tell types, too.
     bool IsListed() const {
         const auto &value = lexems_[value_], &clause = lexems_[value.Clause];
-        const bool isSelected = clause.Code == kwSelect && lexems_[value_ - 1].IsOneOf({kwSelect, syComma});
+        const bool isSelected = clause.Code == kwSelect && lexems_[value.Border].IsOneOf({kwSelect, syComma});
         return clause.Code == kwValues || (isSelected && !lexems_[value.Bracket].HasSeveral);
     }
     // Whether it goes into a column, or a sum that begins with it does.
     bool IsStored() const {
         const int clause = lexems_[value_].Clause;
-        return lexems_[value_ - 1].Code == AssignmentCode || (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
+        return lexems_[lexems_[value_].Border].Code == AssignmentCode || (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
     }
 
     MarkerPlace FindArgument() const {

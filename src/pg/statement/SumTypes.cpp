@@ -63,7 +63,8 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
         hasLocal |=
             (place.Kind == MarkerPlace::Column || (isCompared && isNaive)) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
         const bool isText = kinds[i] == 0 && place.IsInSum && (place.IsBesideConstants || isRefused);
-        if (isText || (isNaive && (place.IsInSum || place.Kind == MarkerPlace::Operand))) params.push_back(i);
+        const bool isOperand = place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Exact;
+        if (isText || (isNaive && (place.IsInSum || isOperand))) params.push_back(i);
     }
     std::erase_if(params, [&](auto param) {
         const bool takesDays = kinds[param] == oidDate && sql.Places[param].Kind == MarkerPlace::Alone;
@@ -82,6 +83,10 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
     bool isClear = !descriptions.empty();
     if (!isClear && IsAboutTypes(describer.GetRefusal().ErrorCode)) {
         for (auto& type : types) type = type == oidText ? type : 0;  // another value was refused
+        // Or one beside an interval, for which the server takes it, too.
+        for (const auto param : asked) {
+            if (known.Kinds[param] != 0 && !sql.Places[param].IsInSum) types[param] = oidTimeStampTZ;
+        }
         descriptions = describer.TryDescribing({&types, 1}, &text);
     }
     // A statement such as CREATE VIEW takes no values.
@@ -91,7 +96,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
     const auto inferred = found;
     bool takesDays = false;
     for (const auto param : FindInSums(sql, known.Kinds, inferred, isRefused)) {
-        const auto type = types[param] == 0 ? ChooseType(sql.Places[param], known.Kinds[param], inferred[param]) : 0;
+        const auto type = types[param] != oidText ? ChooseType(sql.Places[param], known.Kinds[param], inferred[param]) : 0;
         if (type != 0) known.DeclaredTypes[param] = type;
         takesDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
     }

@@ -71,8 +71,13 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         if (!descriptions.empty()) return descriptions.front();
         refusal = describer_.GetRefusal();
     }
-    constexpr int maxRefusals = 12;
     auto first = types_;  // those of the first error at this place
+    if (const auto description = DeclareInSums(describer_, sql_, rules_, known_, true)) {
+        describer_.GoOnWith(*description);
+        return *description;
+    }
+    if (types_ != first) return Settle({});
+    constexpr int maxRefusals = 12;
     auto suspects = FindSuspects(*refusal);
     for (int count = 0; count < maxRefusals && !suspects.empty(); ++count) {
         const auto& params = suspects.front();
@@ -134,7 +139,7 @@ std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal
     const auto place = CutToCharacters(text, static_cast<std::size_t>(std::max(refusal.Position, 1) - 1)).size();
     const auto [begin, end] = FindSurroundings(sql_, place);
     const bool isCall = begin > place;
-    const bool isAboutTexts = std::string_view(refusal.what()).find("text") != text.npos;  // of another query, say
+    const auto isAbout = [&](std::string_view type) { return std::string_view(refusal.what()).find(type) != text.npos; };
 
     using List = std::tuple<int, std::uint32_t, std::uint32_t>;  // number, type, kind
     // Is elsewhere, rank, is no float of a call, which may want numerics, and characters.
@@ -156,9 +161,11 @@ std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal
 
         // Without a position a function takes anything but an unknown.
         const bool isNear = refusal.Position > 0 ? marker.Start >= begin && marker.Start < end : type == 0;
-        const bool mayBeText = isAboutTexts && type == 0 && kinds_[param] != 0 && !rules_.IsLeftToServer(param);
+        // Or a column is meant that another query makes of it.
+        const bool mayBeText = type == 0 && kinds_[param] != 0 && !rules_.IsLeftToServer(param) && isAbout("text");
+        const bool mayBeFar = mayBeText || (type == oidFloat8 && isAbout("double precision"));
         const auto distance = std::max(marker.Start, place) - std::min(marker.Start, place);
-        if (untyped > 0 ? marker.Number == untyped : isNear || mayBeText)
+        if (untyped > 0 ? marker.Number == untyped : isNear || mayBeFar)
             meant.insert({{!isNear, GetRank(param), isCall && type != oidFloat8, distance}, list});
     }
     std::vector<Params> suspects;
@@ -192,7 +199,7 @@ void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTy
         if (!isParsed) {
             known = rules.GetUnknown(known.Kinds);
             const auto refused = known.DeclaredTypes;
-            last = DeclareInSums(describer, sql, rules, known, refusal.has_value());
+            last = DeclareInSums(describer, sql, rules, known, false);
             if (known.DeclaredTypes != refused) refusal.reset();  // that was about other types
         }
         finders.emplace_back(describer, sql, rules, known);
