@@ -111,7 +111,8 @@ private:
     // Whether it goes into a column, or a sum that begins with it does.
     bool IsStored() const {
         const int clause = lexems_[value_].Clause;
-        return lexems_[lexems_[value_].Border].Code == AssignmentCode || (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
+        return lexems_[lexems_[value_].Border].Code == AssignmentCode ||
+               (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
     }
 
     MarkerPlace FindArgument() const {
