@@ -31,9 +31,11 @@ public:
     MarkerPlace Find() const {
         const auto &before = lexems_[before_], &behind = lexems_[behind_], &other = lexems_[other_];
         if (behind.Code == syColon || (behind.Code == kwAs && lexems_[before_ - 1].IsOneOf({"CAST"}))) return MarkerPlace::Cast;
+        // AT TIME ZONE does what a function does, before anything is added.
+        if (behind.IsOneOf({"AT"}) || before.IsOneOf({"ZONE"})) return MarkerPlace::Argument;
         const auto isNumber = [&](int term) { return term == 0 || lexems_[term].IsOneOf({MarkerCode, lkNumber}); };
-        if (left_ || right_) return isNumber(left_) && isNumber(right_) ? MarkerPlace::Alone : MarkerPlace::Operand;
-        if (behind.IsOneOf({"AT"})) return MarkerPlace::Argument;  // AT TIME ZONE does what a function does
+        const bool isFactor = lexems_[right_ + 1].Text == "*" || lexems_[right_ + 1].Code == syColon;  // of an interval, say
+        if (left_ || right_) return isNumber(left_) && isNumber(right_) && !isFactor ? MarkerPlace::Alone : MarkerPlace::Operand;
         if (before.Code == lkSymbol || behind.Code == lkSymbol) return MarkerPlace::Operand;
         if (behind.IsBorder() && IsStored()) return MarkerPlace::Column;
         if (HasType(other)) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Compared;
@@ -44,9 +46,11 @@ public:
     }
 
     // The server has no round(a, 2) and a % b for a float8.
-    bool IsRounded() const {
-        if (lexems_[before_].Text == "%" || lexems_[behind_].Text == "%") return true;
+    bool IsExact(MarkerPlace place) const {
         int bracket = lexems_[before_ + 1].Bracket;
+        if (place == MarkerPlace::Argument) return lexems_[bracket - 1].IsOneOf({"mod", "div"});
+        if (place != MarkerPlace::Operand && place != MarkerPlace::Alone) return false;
+        if (lexems_[before_].Text == "%" || lexems_[behind_].Text == "%") return true;
         while (bracket > 0 && !lexems_[bracket - 1].IsOneOf({"round", "trunc"})) bracket = lexems_[bracket].Bracket;
         return bracket > 0 && lexems_[bracket].HasSeveral;
     }
@@ -105,14 +109,13 @@ private:
     // By VALUES, or by the one SELECT: others in a UNION tell types, too.
     bool IsListed() const {
         const auto &value = lexems_[value_], &clause = lexems_[value.Clause];
-        const bool isSelected = clause.Code == kwSelect && lexems_[value.Border].IsOneOf({kwSelect, syComma});
+        const bool isSelected = clause.Code == kwSelect && lexems_[value_ - 1].IsOneOf({kwSelect, syComma});
         return clause.Code == kwValues || (isSelected && !lexems_[value.Bracket].HasSeveral);
     }
     // Whether it goes into a column, or a sum that begins with it does.
     bool IsStored() const {
         const int clause = lexems_[value_].Clause;
-        return lexems_[lexems_[value_].Border].Code == AssignmentCode ||
-               (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
+        return lexems_[value_ - 1].Code == AssignmentCode || (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
     }
 
     MarkerPlace FindArgument() const {
@@ -128,7 +131,7 @@ private:
                           "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
             return MarkerPlace::Anything;
         }
-        return name.IsOneOf({"mod", "div"}) ? MarkerPlace::Exact : MarkerPlace::Argument;
+        return MarkerPlace::Argument;
     }
 
     const SqlLexems& lexems_;
@@ -145,8 +148,7 @@ private:
 SqlPlace FindPlace(const SqlLexems& lexems, int marker) {
     const PlaceFinder finder(lexems, marker);
     const auto place = finder.Find();
-    const bool isNumber = place == MarkerPlace::Operand || place == MarkerPlace::Alone;
-    return {isNumber && finder.IsRounded() ? MarkerPlace::Exact : place, finder.IsInSum(), finder.IsBesideConstants()};
+    return {place, finder.IsExact(place), finder.IsInSum(), finder.IsBesideConstants()};
 }
 
 std::pair<int, int> FindSum(const SqlLexems& lexems, int marker) {

@@ -33,8 +33,7 @@ bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelec
 bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8 || type == oidOid; }
 
 bool IsCalculatedWith(MarkerPlace place) {
-    return place == MarkerPlace::Argument || place == MarkerPlace::Operand || place == MarkerPlace::Exact ||
-           place == MarkerPlace::Alone;
+    return place == MarkerPlace::Argument || place == MarkerPlace::Operand || place == MarkerPlace::Alone;
 }
 
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
@@ -46,16 +45,13 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
         case MarkerPlace::Compared: {
             const bool isCompared = place == MarkerPlace::Compared;
             if (inferred == 0) return isCompared && (own == oidBool || own == oidInt8) ? own : 0;
-            const bool isRounded = IsInteger(inferred) || inferred == oidDate || kind == LargeFloat;
+            const bool isRounded = IsInteger(inferred) || inferred == oidDate || (isCompared && kind == LargeFloat);
             return isRounded ? GetOwnType(inferred, kind, isCompared) : 0;
         }
         case MarkerPlace::Anything:
             return kind == 0 ? std::uint32_t{oidText} : own;
         case MarkerPlace::Alone:
             return own;
-        case MarkerPlace::Exact:
-            if (kind == oidFloat8) return oidNumeric;
-            [[fallthrough]];
         case MarkerPlace::Operand:
         case MarkerPlace::Argument:
             // The server may want a numeric instead of a float8, and bytes for a type of the program's own.
@@ -119,7 +115,8 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         const auto place = GetPlace(i);
         auto type = inferred.empty() ? 0 : inferred[i];
         if (place == MarkerPlace::Cast) type = connection_.GetTypes().GetWireType(type);  // a domain rounds as its base type
-        types[i] = ChooseType(place, kinds[i], type);
+        const bool isExact = i < sql_.Places.size() && sql_.Places[i].IsExact && kinds[i] == oidFloat8;
+        types[i] = isExact ? std::uint32_t{oidNumeric} : ChooseType(place, kinds[i], type);
     }
     return types;
 }

@@ -38,8 +38,8 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
     const bool isDay = kind == 0 ? place.IsBesideConstants : kind == oidDate;
     if (isDay && place.Kind == MarkerPlace::Alone && IsMoment(inferred)) return oidDate;  // no number is added to a moment
     if (kind != 0) return inferred == oidTimeStampTZ ? inferred : 0;
-    if (inferred == oidInt2) return oidInt4;
-    return IsMoment(inferred) || inferred == oidDate || IsNumberType(inferred) ? inferred : 0;
+    const bool isText = inferred == oidText || inferred == oidVarChar || inferred == oidBpChar;  // which no sum is
+    return isText ? 0 : inferred == oidInt2 ? std::uint32_t{oidInt4} : inferred;
 }
 
 // Whether the server has a sum of this type and what else is in it.
@@ -63,8 +63,7 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
         hasLocal |=
             (place.Kind == MarkerPlace::Column || (isCompared && isNaive)) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
         const bool isText = kinds[i] == 0 && place.IsInSum && (place.IsBesideConstants || isRefused);
-        const bool isOperand = place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Exact;
-        if (isText || (isNaive && (place.IsInSum || isOperand))) params.push_back(i);
+        if (isText || (isNaive && (place.IsInSum || place.Kind == MarkerPlace::Operand))) params.push_back(i);
     }
     std::erase_if(params, [&](auto param) {
         const bool takesDays = kinds[param] == oidDate && sql.Places[param].Kind == MarkerPlace::Alone;

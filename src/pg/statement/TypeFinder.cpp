@@ -23,7 +23,7 @@ namespace {
 std::pair<std::size_t, std::size_t> FindSurroundings(const ParsedSql& sql, std::size_t place) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     const int meant = lexems.FindAt(place);
-    const bool isCall = lexems[meant].IsWord() && lexems[meant + 1].Code == syOpen;
+    const bool isCall = lexems[meant].IsWord() && sql.Text.compare(place + lexems[meant].Text.size(), 1, "(") == 0;
     const int bracket = isCall ? meant + 1 : lexems[meant].Bracket;
     return {lexems[bracket].Start, bracket > 0 ? lexems[lexems[bracket].End].Start : sql.Text.size()};
 }
@@ -72,10 +72,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         refusal = describer_.GetRefusal();
     }
     auto first = types_;  // those of the first error at this place
-    if (const auto description = DeclareInSums(describer_, sql_, rules_, known_, true)) {
-        describer_.GoOnWith(*description);
-        return *description;
-    }
+    DeclareInSums(describer_, sql_, rules_, known_, true);
     if (types_ != first) return Settle({});
     constexpr int maxRefusals = 12;
     auto suspects = FindSuspects(*refusal);
@@ -199,7 +196,7 @@ void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTy
         if (!isParsed) {
             known = rules.GetUnknown(known.Kinds);
             const auto refused = known.DeclaredTypes;
-            last = DeclareInSums(describer, sql, rules, known, false);
+            last = DeclareInSums(describer, sql, rules, known, refusal.has_value());
             if (known.DeclaredTypes != refused) refusal.reset();  // that was about other types
         }
         finders.emplace_back(describer, sql, rules, known);

@@ -88,8 +88,8 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET b = :b, c = t.c + :c WHERE t.a = :a", "ccox"},
         {"MERGE INTO t USING x ON x.a = :a WHEN MATCHED THEN UPDATE SET b = :b WHEN NOT MATCHED THEN INSERT VALUES (:c)", "xcc"},
         {"WITH w AS (UPDATE t SET a = :a RETURNING b) SELECT :b, (:c) FROM w", "cll"},
-        {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "ttlotltt"},
-        {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "flff-xaol"},
+        {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "ttlotott"},
+        {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "flfffxaol"},
         {"SELECT 1 WHERE :a IS NULL OR NOT (:b) IS NOT NULL AND b + :c IS NULL AND :d IS TRUE AND f(:e) IS NULL", "aaoxf"},
         {"SELECT concat(:a), 1 WHERE :b IS NULL UNION SELECT 2 WHERE x BETWEEN 1 AND :c IS NULL ORDER BY :d IS NULL", "aaxa"},
         {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "flffxx"},
@@ -103,14 +103,15 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT CASE WHEN a THEN :a * b ELSE :b END, f(a::timestamp with time zone, :c), concat(a, insert, :d)", "o-fa"},
         {"INSERT INTO t SELECT (a, b) = (:a, :b), :c FROM s ORDER BY a OFFSET 1; SELECT ROW(a, :d)", "xxcl"},
         {"SELECT 1 WHERE date_trunc('month', a) = :a AND :b < max(b) AND count(*) > :c AND left(a, 1) = :d", "fxxx"},
-        {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "leoeo"},
+        {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "lLoOo"},
         {"WITH w AS (INSERT INTO t VALUES (:a)) SELECT 1 WHERE (a IN (:b, :c)) UNION SELECT 2", "cxx"},
         {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "lc"},
         {"INSERT INTO t VALUES (1, ROW(:a, 2)::pair, (:b, 3) OVERLAPS (4, 5)); SELECT :c NOT BETWEEN a AND 5", "cfx"},
     };
     for (const auto& [text, expected] : cases) {
         std::string found;
-        for (const auto& place : ParseSql(text).Places) found += "ctxaloef-"[static_cast<int>(place.Kind)];
+        for (const auto& place : ParseSql(text).Places)
+            found += (place.IsExact ? "CTXALOF-" : "ctxalof-")[static_cast<int>(place.Kind)];
         EXPECT_EQ(found, expected) << text;
     }
 }
