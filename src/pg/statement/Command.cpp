@@ -61,9 +61,8 @@ std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_un
 
 void TPgSQLCommand::SetSQL(std::string_view text) {
     const auto markers = SkipParamParsing ? SqlMarkers::None : SqlMarkers::All;
-    auto sql = std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, markers, connection_.HasEscapesInTexts()));
-    if (!AutoCreateParams) BindToParams(*sql, Params);
-    SetSQL(std::move(sql), std::string(text));
+    auto sql = ParseSql(text, MergeParamsByName, markers, connection_.HasEscapesInTexts());
+    SetSQL(std::make_shared<ParsedSql>(std::move(sql)), std::string(text));
 }
 
 void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
