@@ -230,14 +230,6 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 
 namespace {
 
-// Others may read beside this session, and the statement must not wait for their tables.
-std::optional<PgSideReaders::Watch> KeepTablesFree(TPgSQLConnection& connection, const ParsedSql& sql) {
-    auto& readers = connection.GetSession()->SideReaders;
-    if (!readers.Any()) return std::nullopt;
-    if (!sql.IsQuery() || !sql.CallsOnlyKnownFunctions) readers.LeaveTables();
-    return std::optional<PgSideReaders::Watch>(std::in_place, readers, connection.GetProtocol().GetProcessID());
-}
-
 // The server does not report what such a statement has set.
 void NoteSettings(TPgSQLConnection& connection, const ParsedSql& sql) {
     const auto session = connection.GetSession();  // a handler may have closed it
@@ -264,7 +256,10 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
     const TPgSQLTransaction::Statement statement(transaction, isWork);
     const bool hasFailed = protocol.TransactionStatus() == 'E';
     const TimedRun running(*this);  // what undoes the statement has time of its own
-    const auto readers = KeepTablesFree(connection_, *parsed_);
+    // Others may read beside this session, and the statement must not wait for their tables.
+    auto& readers = connection_.GetSession()->SideReaders;
+    if (!parsed_->IsQuery() || !parsed_->CallsOnlyKnownFunctions) readers.LeaveTables();
+    const PgSideReaders::Watch watch(readers, protocol.GetProcessID());
     result.Begin(*parsed_);
     Send(result, options);
     NoteSettings(connection_, *parsed_);
