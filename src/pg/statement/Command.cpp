@@ -339,23 +339,17 @@ std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
     }
     if (!hasBlobs) return std::nullopt;
 
-    for (const int param : parsed_->Bound) Params[param].GetItemValue(item + items - 1);  // raises if missing
-    std::vector<std::uint32_t> types;  // for each parameter that of its first marker
-    for (const auto& param : Params) {
-        types.push_back(param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType));
-    }
     const auto described = needsTypes && !UsesSimpleProtocol() ? Describe().ParamTypes : std::vector<std::uint32_t>();
-    for (std::size_t i = described.size(); i-- > 0;) {
-        types.at(static_cast<std::size_t>(parsed_->Bound[i])) = connection_.GetTypes().GetWireType(described[i]);
-    }
     TParamDescs sent;
-    for (auto type = types.begin(); const auto& param : Params) {
+    for (const auto& param : Params) {
+        std::uint32_t type = param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType);
+        const auto marker = static_cast<std::size_t>(std::ranges::find(parsed_->Bound, sent.Count()) - parsed_->Bound.begin());
+        if (marker < described.size()) type = connection_.GetTypes().GetWireType(described[marker]);
         std::vector<Variant> values;
-        for (const auto& value : getItems(param)) values.push_back(GetSentValue(value, *type, connection_));
+        for (const auto& value : getItems(param)) values.push_back(GetSentValue(value, type, connection_));
         auto& copy = sent.Add(std::make_unique<TParamDesc>(param->Name));
         copy.DataType = param->DataType;
         copy.SetValueArray(std::move(values));
-        ++type;
     }
     return sent;
 }
