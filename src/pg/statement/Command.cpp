@@ -138,18 +138,20 @@ void TPgSQLCommand::Execute() {
 
 void TPgSQLCommand::Execute(RowReader& reader, int items) {
     TellExecuted([&] {
-        reader.WantsCounts = items != 1 && WantsOutputs(*this);
-        if (items != 1 && CanBatch()) {
+        if (items == 1) return RunItems(reader, {});
+        reader.WantsCounts = WantsOutputs(*this);
+        if (CanBatch()) {
             CheckBatch(items);
             return RunItems(reader, {.Items = items});
         }
         const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
-        if (items == 1) return RunItems(reader, {});
         FindParams();
         const Running running(*this);
+        const auto session = connection_.GetSession();
+        const CancelWatch watch(session->Protocol);
         std::int64_t rowsAffected = 0;
         for (int item = 0; item < items; ++item) {
-            if (connection_.GetSession()->Protocol.IsCancelled()) throw EPgError(CancelledError());
+            if (watch.IsCancelled()) throw EPgError(CancelledError());
             RunItems(reader, {.Item = item});
             rowsAffected += rowsAffected_;
         }
@@ -381,23 +383,13 @@ void TPgSQLCommand::BreakExec() {
     if (runs_ > 0) connection_.CancelQuery();
 }
 
-TPgSQLCommand::Running::Running(TPgSQLCommand& command) : Breakable(command), session_(command.connection_.GetSession()) {
-    ++command_.textUses_;
-    auto& protocol = session_->Protocol;
-    if (!protocol.Watch) protocol.Watch = &watch_.emplace(protocol.GetCancelTarget());
-}
-
-TPgSQLCommand::Running::~Running() {
-    if (watch_) session_->Protocol.Watch = nullptr;
-    --command_.textUses_;
-}
-
 TPgSQLCommand::TimedRun::TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session)
     : Running(command),
-      asked_(session ? std::move(session) : session_),
+      session_(session ? std::move(session) : command.connection_.GetSession()),
+      watch_(session_->Protocol),
       deadline_(AfterSeconds(command.CommandTimeout)),
       tell_([this] {
-          if (!asked_->Protocol.IsBroken() || deadline_.Left() != 0) return;
+          if (!session_->Protocol.IsBroken() || deadline_.Left() != 0) return;
           const Farewell farewell;
           command_.connection_.CancelQuery();
       }) {}

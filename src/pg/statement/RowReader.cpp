@@ -5,7 +5,6 @@
 #include <tuple>
 
 #include "pg/format/ValueObject.h"
-#include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
