@@ -6,7 +6,6 @@
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
 #include "pg/protocol/LentSession.h"
-#include "pg/protocol/PlainStatement.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/LargeObject.h"
@@ -222,8 +221,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
             const auto session = connection_.GetSession();
             auto* lent = session->Protocol.GetLent();
             // Without autocommit it belongs to a transaction of the program, even when that has been undone by now.
-            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error)) throw;
-            if (PlainStatement(parsed_->Text, parsed_->HasEscapes).Commands.size() > 1) throw;
+            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error) || parsed_->HasSeveralStatements) throw;
             const FlagWhile alone(session->Protocol.RunsAlone);
             RunInTransaction(result, options);
         }
