@@ -4,6 +4,7 @@
 #include "net/Transport.h"
 #include "net/Vio.h"
 #include "pg/protocol/OpenStream.h"
+#include "pg/protocol/Protocol.h"
 #include "pg/values/PgError.h"
 
 namespace {
@@ -37,8 +38,16 @@ void CancelTarget::Cancel() const {
     SendCancelRequest();
 }
 
-CancelWatch::CancelWatch(std::shared_ptr<const CancelTarget> target)
-    : target_(std::move(target)), before_(target_ ? target_->wishes_.load() : 0) {}
+CancelWatch::CancelWatch(TPgSQLProtocol& protocol)
+    : protocol_(protocol),
+      target_(protocol.Watch ? nullptr : protocol.GetCancelTarget()),
+      before_(target_ ? target_->wishes_.load() : 0) {
+    if (!protocol.Watch) protocol.Watch = this;
+}
+
+CancelWatch::~CancelWatch() {
+    if (protocol_.Watch == this) protocol_.Watch = nullptr;
+}
 
 void CancelWatch::Repeat() {
     const auto* outerCheck = checks_.Outer();

@@ -6,7 +6,6 @@
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
 #include "pg/protocol/LentSession.h"
-#include "pg/protocol/PlainStatement.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/LargeObject.h"
@@ -61,9 +60,8 @@ std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_un
 
 void TPgSQLCommand::SetSQL(std::string_view text) {
     const auto markers = SkipParamParsing ? SqlMarkers::None : SqlMarkers::All;
-    auto sql = std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, markers, connection_.HasEscapesInTexts()));
-    if (!AutoCreateParams) BindToParams(*sql, Params);
-    SetSQL(std::move(sql), std::string(text));
+    auto sql = ParseSql(text, MergeParamsByName, markers, connection_.HasEscapesInTexts());
+    SetSQL(std::make_shared<ParsedSql>(std::move(sql)), std::string(text));
 }
 
 void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
@@ -139,18 +137,20 @@ void TPgSQLCommand::Execute() {
 
 void TPgSQLCommand::Execute(RowReader& reader, int items) {
     TellExecuted([&] {
-        reader.WantsCounts = items != 1 && WantsOutputs(*this);
-        if (items != 1 && CanBatch()) {
+        if (items == 1) return RunItems(reader, {});
+        reader.WantsCounts = WantsOutputs(*this);
+        if (CanBatch()) {
             CheckBatch(items);
             return RunItems(reader, {.Items = items});
         }
         const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
-        if (items == 1) return RunItems(reader, {});
         FindParams();
         const Running running(*this);
+        const auto session = connection_.GetSession();
+        const CancelWatch watch(session->Protocol);
         std::int64_t rowsAffected = 0;
         for (int item = 0; item < items; ++item) {
-            if (connection_.GetSession()->Protocol.IsCancelled()) throw EPgError(CancelledError());
+            if (watch.IsCancelled()) throw EPgError(CancelledError());
             RunItems(reader, {.Item = item});
             rowsAffected += rowsAffected_;
         }
@@ -221,8 +221,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
             const auto session = connection_.GetSession();
             auto* lent = session->Protocol.GetLent();
             // Without autocommit it belongs to a transaction of the program, even when that has been undone by now.
-            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error)) throw;
-            if (PlainStatement(parsed_->Text, parsed_->HasEscapes).Commands.size() > 1) throw;
+            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error) || parsed_->HasSeveralStatements) throw;
             const FlagWhile alone(session->Protocol.RunsAlone);
             RunInTransaction(result, options);
         }
@@ -230,14 +229,6 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 }
 
 namespace {
-
-// Others may read beside this session, and the statement must not wait for their tables.
-std::optional<PgSideReaders::Watch> KeepTablesFree(TPgSQLConnection& connection, const ParsedSql& sql) {
-    auto& readers = connection.GetSession()->SideReaders;
-    if (!readers.Any()) return std::nullopt;
-    if (!sql.IsQuery() || !sql.CallsOnlyKnownFunctions) readers.LeaveTables();
-    return std::optional<PgSideReaders::Watch>(std::in_place, readers, connection.GetProtocol().GetProcessID());
-}
 
 // The server does not report what such a statement has set.
 void NoteSettings(TPgSQLConnection& connection, const ParsedSql& sql) {
@@ -265,7 +256,10 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
     const TPgSQLTransaction::Statement statement(transaction, isWork);
     const bool hasFailed = protocol.TransactionStatus() == 'E';
     const TimedRun running(*this);  // what undoes the statement has time of its own
-    const auto readers = KeepTablesFree(connection_, *parsed_);
+    // Others may read beside this session, and the statement must not wait for their tables.
+    auto& readers = connection_.GetSession()->SideReaders;
+    if (!parsed_->IsQuery() || !parsed_->CallsOnlyKnownFunctions) readers.LeaveTables();
+    const PgSideReaders::Watch watch(readers, protocol.GetProcessID());
     result.Begin(*parsed_);
     Send(result, options);
     NoteSettings(connection_, *parsed_);
@@ -345,23 +339,17 @@ std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
     }
     if (!hasBlobs) return std::nullopt;
 
-    for (const int param : parsed_->Bound) Params[param].GetItemValue(item + items - 1);  // raises if missing
-    std::vector<std::uint32_t> types;  // for each parameter that of its first marker
-    for (const auto& param : Params) {
-        types.push_back(param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType));
-    }
     const auto described = needsTypes && !UsesSimpleProtocol() ? Describe().ParamTypes : std::vector<std::uint32_t>();
-    for (std::size_t i = described.size(); i-- > 0;) {
-        types.at(static_cast<std::size_t>(parsed_->Bound[i])) = connection_.GetTypes().GetWireType(described[i]);
-    }
     TParamDescs sent;
-    for (auto type = types.begin(); const auto& param : Params) {
+    for (const auto& param : Params) {
+        std::uint32_t type = param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType);
+        const auto marker = static_cast<std::size_t>(std::ranges::find(parsed_->Bound, sent.Count()) - parsed_->Bound.begin());
+        if (marker < described.size()) type = connection_.GetTypes().GetWireType(described[marker]);
         std::vector<Variant> values;
-        for (const auto& value : getItems(param)) values.push_back(GetSentValue(value, *type, connection_));
+        for (const auto& value : getItems(param)) values.push_back(GetSentValue(value, type, connection_));
         auto& copy = sent.Add(std::make_unique<TParamDesc>(param->Name));
         copy.DataType = param->DataType;
         copy.SetValueArray(std::move(values));
-        ++type;
     }
     return sent;
 }
@@ -393,23 +381,13 @@ void TPgSQLCommand::BreakExec() {
     if (runs_ > 0) connection_.CancelQuery();
 }
 
-TPgSQLCommand::Running::Running(TPgSQLCommand& command) : Breakable(command), session_(command.connection_.GetSession()) {
-    ++command_.textUses_;
-    auto& protocol = session_->Protocol;
-    if (!protocol.Watch) protocol.Watch = &watch_.emplace(protocol.GetCancelTarget());
-}
-
-TPgSQLCommand::Running::~Running() {
-    if (watch_) session_->Protocol.Watch = nullptr;
-    --command_.textUses_;
-}
-
 TPgSQLCommand::TimedRun::TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session)
     : Running(command),
-      asked_(session ? std::move(session) : session_),
+      session_(session ? std::move(session) : command.connection_.GetSession()),
+      watch_(session_->Protocol),
       deadline_(AfterSeconds(command.CommandTimeout)),
       tell_([this] {
-          if (!asked_->Protocol.IsBroken() || deadline_.Left() != 0) return;
+          if (!session_->Protocol.IsBroken() || deadline_.Left() != 0) return;
           const Farewell farewell;
           command_.connection_.CancelQuery();
       }) {}

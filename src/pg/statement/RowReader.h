@@ -58,7 +58,6 @@ public:
     virtual void ReadOn(const CodecSettings& settings);
 
     void Begin(const ParsedSql& sql) override;
-    void Restart() override;
     void OnFields(const TPgSQLItemDescs& fields) override;
     void OnRows(RowBatch& rows) override;
     void OnWait() override;
@@ -111,8 +110,7 @@ private:
     bool waits_ = false;                       // until then none is read
     std::vector<std::span<const std::byte>> rows_;
     std::string script_;                // the text that runs, in capitals, when it has several statements
-    bool hasRun_ = false;               // a statement of it
-    bool isLate_ = false;               // such a statement was before this result, and may have set its style
+    bool isLate_ = false;               // a statement of it was before this result, and may have set its style
     bool changesBehind_ = false;        // a later one may have, too
     std::uint64_t changes_ = 0;         // of the session, when the result was described
     std::optional<ByteBuffer> copied_;  // what a COPY has sent
