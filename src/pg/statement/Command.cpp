@@ -339,6 +339,8 @@ std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
     }
     if (!hasBlobs) return std::nullopt;
 
+    for (const int param : parsed_->Bound)
+        Params[param].GetItemValue(item + items - 1);  // raises if missing, before any is stored
     const auto described = needsTypes && !UsesSimpleProtocol() ? Describe().ParamTypes : std::vector<std::uint32_t>();
     TParamDescs sent;
     for (const auto& param : Params) {
