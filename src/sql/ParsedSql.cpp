@@ -69,38 +69,24 @@ void ReadStatements(const SqlLexems& lexems, ParsedSql& sql) {
     }
 }
 
-// Whether the lexeme is a marker, a literal, DEFAULT, a sign, or part of a cast. Other expressions could look at the rows before.
-bool IsConstant(const SqlLexems& lexems, int number) {
-    const auto &lexem = lexems[number], &before = lexems[number - 1];
-    if (lexem.Code == syOpen) return before.Code >= kwFirstType && lexems[number - 2].Code == syColon;  // ::numeric(10, 2)
-    if (lexem.IsWord() && (lexem.Code >= kwFirstType || before.IsOneOf({syColon, syDot}))) return true;
-    return lexem.IsOneOf({MarkerCode, lkNumber, lkString, syComma, syColon, syDot, syClose, syOpenSquare, syCloseSquare}) ||
-           lexem.IsOneOf({"-", "+", "DEFAULT", "NULL", "TRUE", "FALSE"});
-}
-
 // Finds the one row of an INSERT ... VALUES, unless anything makes a list of such rows mean something else: ON CONFLICT, say, or
-// markers elsewhere.
-void FindRow(const SqlLexems& lexems, std::size_t textSize, ParsedSql& sql) {
-    if (sql.HasSeveralStatements || lexems[1].Code != kwInsert || lexems[2].Code != kwInto) return;
+// a function, which could look at the rows before.
+void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
+    if (sql.HasSeveralStatements || lexems[1].Code != kwInsert) return;
     std::string table;
     int next = 3;
     for (; lexems[next].Code == (next % 2 == 1 ? lkIdent : syDot); ++next) table += lexems[next].Text;  // schema.table
-    if (!lexems[next].IsOneOf({syOpen, kwValues})) return;
-    for (; lexems[next].Code != kwValues || lexems[next].Bracket > 0; ++next) {
-        const auto& lexem = lexems[next];
-        if (lexem.IsOneOf({MarkerCode, lkEnd}) || (lexem.Bracket == 0 && lexem.IsKeyword())) return;
-    }
+    while (next < lexems.Count() && (lexems[next].Code != kwValues || lexems[next].Clause != 1)) ++next;
     const int row = next + 1, end = lexems[row].End;
-    for (next = row + 1; next < end; ++next) {
-        if (!IsConstant(lexems, next)) return;
-    }
     if (end == 0 || !lexems[end + 1].IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
-    for (next = end + 1; lexems[next].Code != lkEnd; ++next) {
-        if (lexems[next].IsOneOf({MarkerCode, syOpen}) || lexems[next].Text.starts_with("\\?")) return;
+    for (next = row + 1; next < lexems.Count(); ++next) {
+        const bool isCall = lexems[next].Code == syOpen && lexems[next - 1].Code < kwFirstType;  // unlike numeric(10, 2)
+        if (isCall || lexems[next].Text == "$") return;  // the text's own $1 is the same in all rows
     }
-    // Around the row the text is the same.
-    sql.ValuesStart = lexems[row].Start;
-    sql.ValuesEnd = sql.Text.size() - (textSize - lexems[end].Start - 1);
+    const auto before = text.substr(0, lexems[row].Start), behind = text.substr(lexems[end].Start + 1);
+    if (!sql.Text.starts_with(before) || !sql.Text.ends_with(behind)) return;  // there are markers, too
+    sql.ValuesStart = before.size();
+    sql.ValuesEnd = sql.Text.size() - behind.size();
     sql.InsertTable = std::move(table);
 }
 
@@ -190,7 +176,7 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
     }
     static_cast<TextFacts&>(sql) = ReadFacts(lexems, sql.Text);
     ReadStatements(lexems, sql);
-    if (markers != SqlMarkers::None) FindRow(lexems, text.size(), sql);  // else nobody knows where the values stand
+    FindRow(lexems, text, sql);
     return sql;
 }
 
