@@ -1,7 +1,6 @@
 #include "sql/ParsedSql.h"
 
 #include <map>
-#include <span>
 #include <unordered_map>
 #include <utility>
 
@@ -10,64 +9,7 @@
 
 namespace {
 
-using enum TParsedSQLType;
-
 bool ContinuesWord(char c) { return IsLetter(c) || IsDigit(c) || c == '_' || c == '$' || (c & 0x80); }
-
-// What a statement is, by the codes of its lexemes outside brackets.
-TParsedSQLType FindType(std::span<const int> codes) {
-    if (!codes.empty() && codes[0] == kwWith) {
-        constexpr int statements[] = {kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge};
-        codes = codes.subspan(std::ranges::find_first_of(codes, statements) - codes.begin());
-        if (codes.empty()) return qtSelect;
-    }
-    const auto has = [&](std::initializer_list<int> part) { return !std::ranges::search(codes, part).empty(); };
-    const auto isStream = [&](int direction) { return has({direction, kwStdin}) || has({direction, kwStdout}); };
-    const bool isReturning = has({kwReturning});
-    switch (codes.empty() ? lkEnd : codes[0]) {
-        case kwSelect:
-            return has({kwInto}) ? qtSelectInto : has({kwFrom}) ? qtSelect : qtSelectProc;
-        case kwInsert:
-            if (has({kwOn, kwConflict})) return isReturning ? qtInsertOnConflictReturning : qtInsertOnConflict;
-            return isReturning ? qtInsertReturning : qtInsert;
-        case kwUpdate:
-            return isReturning ? qtUpdateReturning : qtUpdate;
-        case kwDelete:
-            return isReturning ? qtDeleteReturning : qtDelete;
-        case kwMerge:
-            return qtMerge;
-        case syOpen:
-        case kwShow:
-            return qtSelect;
-        case kwCall:
-            return qtCallProc;
-        case kwExecute:
-            return qtExecuteBlock;
-        case kwCopy:  // the server takes STDIN and STDOUT for both directions
-            return isStream(kwFrom) ? qtCopyIn : isStream(kwTo) ? qtCopyOut : qtUnknown;
-        default:
-            return qtUnknown;
-    }
-}
-
-void ReadStatements(const SqlLexems& lexems, ParsedSql& sql) {
-    std::vector<int> codes;
-    codes.reserve(lexems.Count());
-    for (int next = 1, statements = 0; next <= lexems.Count(); ++next) {
-        const auto& lexem = lexems[next];
-        sql.HasDollarQuotes |= lexem.Code == lkString && lexem.Text[0] == '$';
-        if (lexem.Bracket != 0) continue;
-        if (!lexem.IsOneOf({lkEnd, sySemicolon})) {
-            codes.push_back(lexem.Code);
-            continue;
-        }
-        const auto type = FindType(codes);
-        if (statements++ == 0) sql.Type = type;
-        sql.HasSeveralStatements |= statements > 1 && !codes.empty();
-        sql.AsksForData |= type == qtCopyIn;
-        codes.clear();
-    }
-}
 
 // Finds the one row of an INSERT ... VALUES, unless anything makes a list of such rows mean something else: ON CONFLICT, say, or
 // a function, which could look at the rows before.
@@ -175,7 +117,6 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
         TextWriter(sql, lexems, mergeByName, markers == SqlMarkers::All).Write(text, lexems, 0);
     }
     static_cast<TextFacts&>(sql) = ReadFacts(lexems, sql.Text);
-    ReadStatements(lexems, sql);
     FindRow(lexems, text, sql);
     return sql;
 }
@@ -192,20 +133,4 @@ void ParsedSql::AddLastParam() {
     const auto param = static_cast<int>(Params.size()) - 1;
     Bound.push_back(param);
     AddMarker({.Param = param, .Number = static_cast<int>(Bound.size())});
-}
-
-bool IsDML(TParsedSQLType type) {
-    constexpr TParsedSQLType types[] = {qtInsert,          qtUpdate,          qtDelete,           qtInsertReturning,
-                                        qtUpdateReturning, qtDeleteReturning, qtInsertOnConflict, qtInsertOnConflictReturning,
-                                        qtMerge,           qtCallProc,        qtSelectProc};
-    return std::ranges::find(types, type) != std::end(types);
-}
-
-bool ParsedSql::IsQuery() const { return IsDML(Type) || Type == qtSelect; }
-
-bool ParsedSql::ChangesData() const { return IsDML(Type) && Type != qtSelectProc; }
-
-bool ParsedSql::AddsRows() const {
-    constexpr TParsedSQLType types[] = {qtInsert, qtInsertReturning, qtInsertOnConflict, qtInsertOnConflictReturning, qtMerge};
-    return std::ranges::find(types, Type) != std::end(types);
 }

@@ -152,7 +152,7 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
     known.ParamTypes = description.ParamTypes;
     known.CanBeHabit = sql_.IsQuery() && sql_.Type != qtCallProc && sql_.CallsOnlyKnownFunctions;
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
-    known.CanHavePlan = known.CanBeHabit && !sql_.AddsRows() && !sql_.NamesTheMoment;
+    known.CanHavePlan = known.CanBeHabit && !sql_.AddsRows && !sql_.NamesTheMoment;
     known.WireTypes.clear();
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
