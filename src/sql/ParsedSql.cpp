@@ -53,7 +53,7 @@ public:
                 copyTo(lexem.Start + isInSlice);
                 if (copied > 0 && ContinuesWord(text[copied - 1])) sql_.Text += ' ';
                 const int param = FindParam(lexem.Text.substr(isInSlice));
-                sql_.AddMarker({.Param = param, .Number = depth > 0 ? 0 : FindNumber(i, param), .HasName = lexem.Text != "?"});
+                sql_.AddMarker(param, depth > 0 ? 0 : FindNumber(i, param), lexem.Text != "?");
                 copied = lexem.Start + lexem.Text.size();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
             } else if (lexem.Code == lkSymbol && lexem.Text.starts_with("\\?")) {
@@ -83,14 +83,10 @@ private:
 
     int FindNumber(int marker, int param) {
         const auto place = FindPlace(lexems_, marker);
-        const int next = static_cast<int>(sql_.Bound.size()) + 1;
         const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && !IsCondition(lexems_, marker);
-        int own = next;
-        int& number = isShared ? numbers_.emplace(std::pair(param, place.Kind), next).first->second : own;
-        if (number == next) {
-            sql_.Bound.push_back(param);
-            sql_.Places.push_back(place);
-        }
+        const int next = static_cast<int>(sql_.Bound.size()) + 1;
+        const int number = isShared ? numbers_.emplace(std::pair(param, place.Kind), next).first->second : next;
+        if (number == next) sql_.Places.push_back(place);
         return number;
     }
 
@@ -121,16 +117,10 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
     return sql;
 }
 
-void ParsedSql::AddMarker(SqlMarker marker) {
-    marker.Start = Text.size();
-    Text.append("$").append(std::to_string(marker.Number));
-    marker.End = Text.size();
-    Markers.push_back(marker);
-    HasDollarMarkers |= marker.Number == 0;
-}
-
-void ParsedSql::AddLastParam() {
-    const auto param = static_cast<int>(Params.size()) - 1;
-    Bound.push_back(param);
-    AddMarker({.Param = param, .Number = static_cast<int>(Bound.size())});
+void ParsedSql::AddMarker(int param, int number, bool hasName) {
+    const auto start = Text.size();
+    Text.append("$").append(std::to_string(number));
+    Markers.push_back({param, number, start, Text.size(), hasName});
+    if (number > std::ssize(Bound)) Bound.push_back(param);
+    HasDollarMarkers |= number == 0;
 }

@@ -34,8 +34,7 @@ struct ParsedSql : TextFacts {
     std::size_t ValuesEnd = 0;
     std::string InsertTable;  // the name of its table as the INSERT writes it
 
-    void AddMarker(SqlMarker marker);  // at the end of the text
-    void AddLastParam();               // the same, for the last parameter, with a "$n" of its own
+    void AddMarker(int param, int number, bool hasName = true);  // at the end of the text
 
     bool CanRepeatValues() const { return ValuesEnd > 0; }
 };
