@@ -44,9 +44,8 @@ int SqlLexems::ReadColon(TPgParser& lexer) const {
     const auto colon = lexer.CurrPos();
     lexer.PassOver(":");
     const auto start = lexer.CurrPos();
-    const auto& array = (*this)[bracket_ - 1];
-    const bool isArray = array.IsOneOf({MarkerCode, syClose, syCloseSquare}) || (array.IsWord() && !array.IsOneOf({"ARRAY"}));
-    const bool isInSlice = lexems_[bracket_].Code == syOpenSquare && isArray, isDoubled = start > colon;
+    const bool isDoubled = start > colon;
+    const bool isInSlice = lexems_[bracket_].Code == syOpenSquare && !(*this)[bracket_ - 1].IsOneOf({"ARRAY", "[", ","});
     if (isDoubled && !isInSlice) return syColon;
 
     const int code = lexer.GetNext();
