@@ -97,17 +97,15 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     const auto& first = lexems[1];
     const bool createsTable = first.IsOneOf({"CREATE"}) && (lexems[2].IsOneOf({"TABLE"}) || lexems[3].IsOneOf({"TABLE"}));
     const bool holdsQuery = first.IsOneOf({"DECLARE", "EXPLAIN"}) || (createsTable && lexems.Has(kwSelect));
-    const auto has = [&](const char* part) { return strcasestr(text.c_str(), part) != nullptr; };
     TextFacts facts{.CallsOnlyKnownFunctions = true,
                     .DependsOnSession = false,
                     .NamesTheMoment = false,
                     .MaySetConfig = Mentions(text, "set_config"),
                     .AddsRows = lexems.Has(kwInsert) || lexems.Has(kwMerge),
-                    .IsSelect = first.Code == kwSelect,
                     .IsShow = first.Code == kwShow,
                     .RollsBack = first.IsOneOf({"ROLLBACK", "ABORT"}),
                     .HoldsQuery = holdsQuery && !lexems.Has(kwExecute)};  // that of a prepared statement takes none
-    const bool maySetPath = facts.MaySetConfig && has("search_path") && has("false");
+    const bool maySetPath = facts.MaySetConfig && Mentions(text, "search_path") && strcasestr(text.c_str(), "false");
     std::vector<int> codes;  // of a statement, without what is in brackets
     codes.reserve(lexems.Count());
     for (int i = 1, statements = 0; i <= lexems.Count(); ++i) {
@@ -138,6 +136,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             facts.SetsSearchPath |= maySetPath && before.IsOneOf({"set_config"});
         }
     }
+    facts.MayStore = first.Code != kwSelect || facts.Type == qtSelectInto;
     facts.SetsNoMeaning &= !facts.HasSeveralStatements;
     return facts;
 }

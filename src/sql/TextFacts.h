@@ -34,7 +34,7 @@ struct TextFacts {
     bool MaySetConfig = false;    // by the function set_config, which does what SET does
     bool SetsSearchPath = false;  // for the session, not only for its transaction
     bool AddsRows = false;        // by itself, whatever its functions do
-    bool IsSelect = false;        // begins with that word: no WITH in front can change data
+    bool MayStore = true;         // its values, or takes them as a column would: all but a SELECT without WITH and INTO
     bool IsShow = false;          // begins with SHOW
     bool RollsBack = false;       // begins with ROLLBACK or ABORT
     bool HoldsQuery = false;      // is no query but takes values for one: DECLARE, EXPLAIN, CREATE TABLE ... AS
