@@ -85,13 +85,9 @@ int SqlLexems::FindMeaning(int code, std::string_view text) const {
 // Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
 void SqlLexems::Add(int code, std::size_t start, std::string_view text) {
     const auto& last = lexems_.back();
-    if ((code == kwNot || code == kwDistinct || code == kwFrom) && last.IsOneOf({"IS"})) return;
+    if (code == kwNot || ((code == kwDistinct || code == kwFrom) && last.IsOneOf({"IS"}))) return;
     code = FindMeaning(code, text);
-    const bool isRow = code == syOpen && last.IsOneOf({"ROW"});  // the same without that word
-    if (isRow || (code == ComparisonCode && last.Code == kwNot)) {
-        border_ = last.Border;
-        lexems_.pop_back();
-    }
+    if (code == syOpen && last.IsOneOf({"ROW"})) lexems_.pop_back();  // the same without that word
     const int number = Count();
     const SqlLexem lexem{code, bracket_, clause_, border_, start, text};
     lexems_.push_back(lexem);
