@@ -56,7 +56,7 @@ public:
                 sql_.AddMarker(param, depth > 0 ? 0 : FindNumber(i, param), lexem.Text != "?");
                 copied = lexem.Start + lexem.Text.size();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
-            } else if (lexem.Code == lkSymbol && lexem.Text.starts_with("\\?")) {
+            } else if (lexem.Text == "\\?") {
                 copyTo(lexem.Start);
                 ++copied;
             } else if (lexem.Code == lkString && lexem.Text[0] == '$' && depth < maxDepth) {

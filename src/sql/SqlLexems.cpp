@@ -34,7 +34,8 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
         const auto start = static_cast<std::size_t>(lexer.LexemPos());
         if (code == syQuestion && takesMarkers) code = MarkerCode;
         if (code == syColon && takesMarkers) code = ReadColon(lexer);
-        if (lexem == "\\" || Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer, start);
+        if (lexem == "\\") lexer.PassOver("?");  // which would be a marker without it
+        if (Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer, start);
         Add(code, start, text.substr(start, static_cast<std::size_t>(lexer.CurrPos()) - start));
     }
 }
@@ -58,11 +59,10 @@ int SqlLexems::ReadColon(TPgParser& lexer) const {
 
 // As the server has it: an operator ends with a sign only if it has one of the rarer characters.
 int SqlLexems::ReadOperator(TPgParser& lexer, std::size_t start) const {
-    const std::size_t first = text_.substr(start).starts_with("\\?") ? 2 : 1;  // the \? that a marker would be without it
-    auto text = text_.substr(start, text_.find_first_not_of(Operators, start + first) - start);
+    auto text = text_.substr(start, text_.find_first_not_of(Operators, start) - start);
     text = text.substr(0, std::min(text.find("--", 1), text.find("/*", 1)));
     const bool isCommon = text.find_first_not_of("+-*/<>=") == text.npos;
-    if (isCommon) text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, first));
+    if (isCommon) text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, std::size_t{1}));
     lexer.PassOver(text.substr(1));
     if (text == "=>") return syComma;  // in front of an argument stands its name
     return text.find_first_not_of("<=>!") == text.npos ? ComparisonCode : lkSymbol;
