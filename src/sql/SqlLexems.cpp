@@ -7,9 +7,8 @@ namespace {
 constexpr std::string_view Operators = "+-*/<>=~!@#%^&|`";
 
 bool BeginsClause(int code) {
-    constexpr int words[] = {kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, kwDistinct, kwFrom,      kwSet,    kwValues,
-                             kwWhere,  kwGroup,  kwHaving, kwOrder,  kwLimit, kwUnion,    kwIntersect, kwExcept, kwReturning};
-    return std::ranges::find(words, code) != std::end(words);
+    return SqlLexem{code}.IsOneOf({kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, kwDistinct, kwFrom, kwSet, kwValues, kwWhere,
+                                   kwGroup, kwHaving, kwOrder, kwLimit, kwUnion, kwIntersect, kwExcept, kwReturning});
 }
 
 }  // namespace
@@ -73,7 +72,7 @@ int SqlLexems::FindMeaning(int code, std::string_view text) const {
     const int clause = lexems_[clause_].Code;
     if (code >= kwAll) {
         // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
-        const bool isListed = BeginsClause(code) && (last.IsOneOf({syComma, kwWith}) || last.IsOneOf({"RECURSIVE"}));
+        const bool isListed = BeginsClause(code) && last.IsOneOf({",", "=>", "WITH", "RECURSIVE"});
         if (isListed || last.IsOneOf({syDot, kwInto}) || (code == kwSet && clause != kwUpdate)) return lkIdent;
     }
     if (text == "=" && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;

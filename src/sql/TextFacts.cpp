@@ -123,7 +123,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             facts.SetsSearchPath |= maySetPath && lexem.IsOneOf({"DO"});  // in a block a text is called, too
         }
         if (lexem.Bracket == 0) codes.push_back(lexem.Code);
-        if (before.Code == kwFor) facts.DependsOnSession |= lexem.Code == kwUpdate || lexem.IsOneOf({"SHARE", "NO", "KEY"});
+        facts.DependsOnSession |= before.Code == kwFor && lexem.IsOneOf({"UPDATE", "SHARE", "NO", "KEY"});
         if (lexem.Code == lkString) {
             facts.HasDollarQuotes |= lexem.Text[0] == '$';
             facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
