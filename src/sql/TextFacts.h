@@ -33,7 +33,7 @@ struct TextFacts {
 
     bool MaySetConfig = false;    // by the function set_config, which does what SET does
     bool SetsSearchPath = false;  // for the session, not only for its transaction
-    bool AddsRows = false;        // by itself, whatever its functions do
+    bool AddsRows = false;        // an INSERT or MERGE is in it
     bool MayStore = true;         // its values, or takes them as a column would: all but a SELECT without WITH and INTO
     bool IsShow = false;          // begins with SHOW
     bool RollsBack = false;       // begins with ROLLBACK or ABORT
