@@ -13,8 +13,8 @@ inline constexpr int MarkerCode = -1;      // :name or ?
 inline constexpr int AssignmentCode = -2;  // the first = in SET a = b = c
 inline constexpr int ComparisonCode = -3;  // =, <=, IN, LIKE, IS, BETWEEN and its AND
 
-// A lexeme of a statement, and where it stands. An operator is one, however many characters or words it has: of IS NOT DISTINCT
-// FROM it is the IS, of NOT IN the IN. The code of all that do not compare is lkSymbol.
+// A lexeme of a statement, and where it stands. An operator is one, however many characters or words it has: of IS DISTINCT FROM
+// it is the IS. The code of all that do not compare is lkSymbol. NOT changes no type, and is none.
 struct SqlLexem {
     int Code = lkEnd;
     int Bracket = 0;  // the one that is open around it, or the CASE; of what closes one, the one that it closes

@@ -42,7 +42,7 @@ struct CallWriter {
     void Pass(const std::string& typeName, const std::string& front = {}, const std::string& userFront = {}) {
         const std::string comma = Sql.Markers.empty() ? "" : ", ";
         Sql.Text += comma + front;
-        Sql.AddLastParam();
+        Sql.AddMarker(std::ssize(Sql.Params) - 1, std::ssize(Sql.Bound) + 1);
         if (!typeName.empty()) Sql.Text += "::" + typeName;
         UserText += comma + userFront + ':' + PgSQLInfo.QuoteIfNeeded(Sql.Params.back());
     }

@@ -27,9 +27,6 @@ bool HasStyle(std::uint32_t typeOid) {
 // Other numbers cost no more as texts.
 bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasStyle(typeOid)) || typeOid == oidBool; }
 
-// A call takes its values as a column would. Functions in other queries have parameters of their own.
-bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) || !sql.IsSelect; }
-
 bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8 || type == oidOid; }
 
 bool IsCalculatedWith(MarkerPlace place) {
@@ -70,7 +67,7 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
 }  // namespace
 
 StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection)
-    : sql_(sql), params_(params), connection_(connection), isStored_(MayStore(sql)) {}
+    : sql_(sql), params_(params), connection_(connection) {}
 
 template <class Test> bool StatementTypes::HasValue(int item, int end, Test test) const {
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
@@ -149,12 +146,12 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
     known.ParamTypes = description.ParamTypes;
     known.CanBeHabit = sql_.IsQuery() && sql_.Type != qtCallProc && sql_.CallsOnlyKnownFunctions;
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
-    known.CanHavePlan = known.CanBeHabit && !sql_.AddsRows() && !sql_.NamesTheMoment;
+    known.CanHavePlan = known.CanBeHabit && !sql_.AddsRows && !sql_.NamesTheMoment;
     known.WireTypes.clear();
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         known.WireTypes.push_back(wireType);
-        known.CanHavePlan &= type == 0 || SurvivesCasts(wireType, isStored_);
+        known.CanHavePlan &= type == 0 || SurvivesCasts(wireType, sql_.MayStore);
     }
 
     auto& formats = known.ResultFormats;
@@ -217,7 +214,7 @@ bool StatementTypes::CanRunAtOnce(const KnownStatement& known, const ParameterTy
         const auto type = known.WireTypes[param] == 0 ? types[param] : known.WireTypes[param];
         // Where the column has a zone by now, the value would lose its own.
         const bool losesZone = known.DeclaredTypes[param] == oidTimeStamp && GetKind(value) == oidTimeStampTZ;
-        return losesZone || !FitsAnyType(type, value, isStored_) || (type == 0 && isConverted(value));
+        return losesZone || !FitsAnyType(type, value, sql_.MayStore) || (type == 0 && isConverted(value));
     });
 }
 

@@ -36,7 +36,8 @@ public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
 
     MarkerPlace GetPlace(std::size_t param) const {  // a call has none, and neither has a text with the server's own $1
-        return param < sql_.Places.size() ? sql_.Places[param].Kind : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
+        if (param < sql_.Places.size()) return sql_.Places[param].Kind;
+        return sql_.MayStore ? MarkerPlace::Column : MarkerPlace::Expression;
     }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;
@@ -79,5 +80,4 @@ private:
     const ParsedSql& sql_;
     const TParamDescs& params_;
     TPgSQLConnection& connection_;
-    const bool isStored_;  // the values may go into columns
 };
