@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 #include <utility>
 
 #include "pg/format/Encoders.h"
@@ -47,16 +46,18 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
 
 void StatementRun::SplitItems(bool areRemembered) {
     const int end = options_.Item + options_.Items;
-    std::map<ParameterTypes, std::shared_ptr<KnownStatement>> ofBatch;  // a long one may not be remembered
+    std::map<ParameterTypes, KnownStatement*> found;
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
-        const auto kinds = types_.GetKinds(item);
+        auto kinds = types_.GetKinds(item);
         int next = item + 1;
         while (next < end && types_.GetKinds(next) == kinds) ++next;
-        std::shared_ptr<KnownStatement> only;
-        auto& known = options_.Items > 1 ? ofBatch[kinds] : only;
-        if (!known)
-            known = areRemembered ? connection_.GetKnownStatements().Find(sql_.Text, kinds) : std::make_shared<KnownStatement>();
-        if (known->IsNew) *known = types_.GetUnknown(kinds);
+        auto& known = found[kinds];
+        if (!known) {
+            auto& statements = connection_.GetKnownStatements();
+            known_.push_back(areRemembered ? statements.Find(sql_.Text, kinds) : std::make_shared<KnownStatement>());
+            known = known_.back().get();
+            if (known->IsNew) *known = types_.GetUnknown(std::move(kinds));
+        }
         ranges_.push_back({item, next, known, {}});
     }
 }
@@ -72,7 +73,7 @@ void StatementRun::LearnPlain(const StatementDescription& description) const {
 
 // For these values the text is as good as new.
 void StatementRun::Forget() const {
-    for (const auto& range : ranges_) *range.Known = types_.GetUnknown(range.Known->Kinds);
+    for (const auto& known : known_) *known = types_.GetUnknown(known->Kinds);
 }
 
 // One round trip
@@ -222,13 +223,8 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
     std::optional<TextDescriber> describer;
     try {
         describer.emplace(connection_, sql_, text, types_, options_, result_);
-        std::vector<KnownStatement*> all;  // for each kind one
         std::vector<KnownStatement> found;
-        for (std::set<KnownStatement*> noted; const auto& range : ranges_) {
-            if (!noted.insert(range.Known.get()).second) continue;
-            all.push_back(range.Known.get());
-            found.push_back(*range.Known);
-        }
+        for (const auto& known : known_) found.push_back(*known);
         if (declaredTypes.empty()) {
             FindTypes(*describer, sql_, types_, found, refusal_);
         } else {
@@ -238,7 +234,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
                 types_.Interpret(description, known);
             }
         }
-        for (auto next = found.begin(); auto* known : all) {
+        for (auto next = found.begin(); const auto& known : known_) {
             *known = std::move(*next++);
             known->Changes = changes_;
         }
@@ -292,9 +288,8 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
 // All rows of a batch are read as the first one.
 bool StatementRun::HaveSameColumns() const {
     constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
-    return std::ranges::all_of(ranges_, [&](const auto& range) {
-        return std::ranges::equal(range.Known->Columns, GetFirst().Columns, {}, typeOf, typeOf);
-    });
+    return std::ranges::all_of(
+        known_, [&](const auto& known) { return std::ranges::equal(known->Columns, GetFirst().Columns, {}, typeOf, typeOf); });
 }
 
 // The question has a request of its own, which also brings what the batch must know of the text.

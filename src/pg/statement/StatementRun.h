@@ -47,11 +47,11 @@ private:
     struct ItemRange {
         int Begin = 0;
         int End = 0;
-        std::shared_ptr<KnownStatement> Known;
+        KnownStatement* Known = nullptr;
         ParameterTypes Types;  // to declare for these values
     };
     void SplitItems(bool areRemembered);
-    KnownStatement& GetFirst() const { return *ranges_.front().Known; }
+    KnownStatement& GetFirst() const { return *known_.front(); }
 
     // How a request runs the items.
     struct Way {
@@ -88,8 +88,9 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     const StatementTypes types_;
-    const std::uint64_t changes_;      // of the session, before this run
-    std::optional<EPgError> refusal_;  // of a new text
-    bool asLists_ = false;             // the rows of a batch
+    const std::uint64_t changes_;                         // of the session, before this run
+    std::optional<EPgError> refusal_;                     // of a new text
+    bool asLists_ = false;                                // the rows of a batch
+    std::vector<std::shared_ptr<KnownStatement>> known_;  // of the text, for each of the kinds of its values
     std::vector<ItemRange> ranges_;
 };
