@@ -86,11 +86,9 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
     for (auto& [begin, end, record, types] : ranges_) {
         auto& known = *record;
         if (!known.IsNew && known.Changes != changes_) {  // the names of the text may mean other tables and functions by now
-            // The types that are declared do not suit the text.
+            // It has refused the usual types.
             if (known.DeclaredTypes != types_.GetUnknown(known.Kinds).DeclaredTypes) return std::nullopt;
-            // No savepoint protects a batch.
-            const bool isProtected = !isBatch || (!HasAny(known.DeclaredTypes) && protocol.TransactionStatus() != 'T');
-            if (!isProtected || !types_.FitsAnyTables(known, begin, end)) Forget();
+            Forget();
         }
         if (known.IsNew) connection_.NoteText(sql_.Text);
         types = types_.FindTypesFor(known, begin, end);
@@ -99,13 +97,13 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
     if (!HaveSameColumns()) return std::nullopt;  // as far as known
     Way way;
     auto& known = GetFirst();
-    if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
+    if (known.IsNew) {
         const bool declares = HasAny(ranges_.front().Types);
         way.MayBeRefused = declares || types_.MayBeRefused(options_.Item);
         way.IsTrial = way.MayBeRefused && protocol.TransactionStatus() == 'T';
         way.TriesText = declares || types_.MayMissTypes();
     }
-    if (known.CanHavePlan && !way.IsTrial && !isBatch && !options_.AllAsText) {
+    if (known.CanHavePlan && !isBatch && !options_.AllAsText) {
         way.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
                                                                  {.Disturbances = protocol.CountDisturbances(),
                                                                   .Transactions = protocol.CountTransactions(),
@@ -206,11 +204,12 @@ bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const std
     auto& known = GetFirst();
     const auto error = ErrorOf(failure);
     if (!MayBeOurFault(error.ErrorCode)) return false;
-    const bool wasKnown = !known.IsNew;
-    if (wasKnown) Forget();
-    if (way.IsTrial && !way.TriesText && !request.RefusedValues()) return false;  // the text has ended the transaction
-    if (wasKnown) return true;
+    if (!known.IsNew) {
+        Forget();
+        return true;
+    }
     if (request.RefusedValues()) return way.MayBeRefused;
+    if (way.IsTrial && !way.TriesText) return false;  // the text has ended the transaction
     if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
     // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
     return IsAboutTypes(error.ErrorCode) ? way.MayBeRefused : way.IsTrial;
