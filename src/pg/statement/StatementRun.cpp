@@ -110,9 +110,6 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
                                                                   .IsInTransaction = protocol.TransactionStatus() != 'I',
                                                                   .Time = ServerPlans::Clock::now()});
     }
-    if (way.Plan.IsParsed) {
-        for (const auto& column : known.Columns) way.PlanFormats.push_back(static_cast<std::int16_t>(column.FormatCode));
-    }
     return way;
 }
 
@@ -305,7 +302,6 @@ bool StatementRun::AskForLists() const {
 }
 
 std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, const Way& way) const {
-    if (way.Plan.IsParsed) return way.PlanFormats;
     return options_.AllAsText ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, way.IsDescribed);
 }
 
@@ -321,7 +317,7 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
     const int listRows = asLists_ ? GetListRows(sql_) : 1;
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
     for (const auto& range : ranges_) {
-        const auto& known = *range.Known;
+        auto& known = *range.Known;
         const auto formats = GetResultFormats(known, way);
         ParamBinder binder(sql_, params_, known.WireTypes, way.AreTypesSure, settings);
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
@@ -332,7 +328,7 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
             if (way.IsTrial && way.TriesText) request.Prelude(BeginTrial);
             if (way.Plan.IsParsed) {
                 // It returns the columns of the last run, or is refused.
-                if (!known.Columns.empty()) request.TellFields(known.Columns);
+                if (!known.Columns.empty()) request.TellFields(known.Columns, formats);
             } else if (isNew && names.size() == 1 && !isDescribed) {
                 AddText(request, name, range, formats);
             } else if (isNew && !isReady) {

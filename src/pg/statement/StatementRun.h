@@ -61,7 +61,6 @@ private:
         bool IsTrial = false;       // so a savepoint protects the open transaction
         bool TriesText = false;     // not only the values
         ServerPlans::Use Plan;
-        std::vector<std::int16_t> PlanFormats;  // of its columns, once it is parsed
     };
     std::optional<Way> FindWayAtOnce();
     bool InOneTrip();
