@@ -8,7 +8,7 @@
 #include "pg/protocol/LentSession.h"
 #include "pg/protocol/PlainStatement.h"
 #include "pg/session/Connection.h"
-#include "pg/statement/Bind.h"
+#include "pg/statement/InsertList.h"
 #include "pg/statement/LargeObject.h"
 #include "pg/statement/OutputParams.h"
 #include "pg/statement/RowReader.h"

@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
-#include "pg/statement/Bind.h"
 #include "sql/PgDialect.h"
 
 int GetListRows(const ParsedSql& insert) {
-    const auto markers = static_cast<int>(insert.Bound.size());
-    return markers == 0 ? MaxListRows : std::clamp(MaxParameters / markers, 1, MaxListRows);
+    const int markers = std::max(static_cast<int>(insert.Bound.size()), 1);
+    return std::min(MaxParameters / markers, MaxListRows);
 }
 
 std::string RepeatValues(const ParsedSql& insert, int rows) {

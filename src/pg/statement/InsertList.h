@@ -7,6 +7,7 @@
 // An INSERT of one row can insert a list of rows when ParsedSql::CanRepeatValues. Lists are several times faster than single
 // rows.
 
+inline constexpr int MaxParameters = 65535;  // of one statement
 inline constexpr int MaxListRows = 100;      // beyond that there is nothing more to gain
 inline constexpr int WorthwhileRows = 1000;  // sending fewer rows one by one takes less than to ask whether they may be lists
 

@@ -9,7 +9,6 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
-#include "pg/statement/Bind.h"
 #include "pg/statement/InsertList.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/TextDescriber.h"
@@ -319,7 +318,6 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
     for (const auto& range : ranges_) {
         auto& known = *range.Known;
         const auto formats = GetResultFormats(known, way);
-        ParamBinder binder(sql_, params_, known.WireTypes, way.AreTypesSure, settings);
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
             rows = std::min(listRows, range.End - item);
             const auto [statement, isNew] = names.try_emplace({&known, rows}, way.Plan.Name);
@@ -338,7 +336,7 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
             }
             if (way.IsTrial && !way.TriesText) request.Prelude(BeginTrial);
             const auto& portal = way.IsTrial ? name : options_.Portal;
-            binder.Bind(request, portal, name, formats, item, rows);
+            Bind(request, portal, name, {item, item + rows, &known, {}}, way, settings);
             // A server that takes only texts knows the columns only when the statement runs.
             if (item == options_.Item && (isDescribed || request.TakesOnlyTexts())) request.DescribePortal(portal);
             if (way.IsTrial) request.Prelude(EndTrial);

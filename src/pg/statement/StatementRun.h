@@ -11,6 +11,7 @@
 #include "pg/session/KnownStatements.h"
 #include "pg/statement/CommandResult.h"
 #include "pg/statement/StatementTypes.h"
+#include "pg/values/CodecSettings.h"
 
 class TPgSQLConnection;
 
@@ -80,6 +81,11 @@ private:
     void AddItems(PgRequest& request, const Way& way) const;
     void AddText(PgRequest& request, std::string_view name, const ItemRange& range,
                  std::span<const std::int16_t> resultFormats) const;
+
+    // StatementRunValues.cpp
+    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items, const Way& way,
+              const CodecSettings& settings) const;
+    void WriteValue(ByteBuffer& out, int param, int item, std::uint32_t type, bool isBinary, const CodecSettings& settings) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
