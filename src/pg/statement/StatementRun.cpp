@@ -114,7 +114,7 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
 
 // False when nothing has run, because the statement must be described first.
 bool StatementRun::InOneTrip() {
-    const auto way = FindWayAtOnce();
+    auto way = FindWayAtOnce();
     if (!way) return false;
 
     auto& protocol = connection_.GetProtocol();
@@ -123,7 +123,7 @@ bool StatementRun::InOneTrip() {
     std::exception_ptr failure;
     if (protocol.GetLent()) request->NeedsServer = options_.Items > 1 || GetFirst().IsNew || HasUserTypes(GetFirst());
     connection_.GetInternalTransaction().AddBegin(*request);
-    const bool provesFloats = AddFloatProof(*request, *way);
+    way->ProvesFloats = AddFloatProof(*request, *way);
     try {
         AddItems(*request, *way);
     } catch (const EConvertError&) {
@@ -138,21 +138,19 @@ bool StatementRun::InOneTrip() {
     const auto start = ServerPlans::Clock::now();
     if (!failure) failure = request->TryRun();
     const auto time = ServerPlans::Clock::now() - start;
-    if (request->Bound() > 0) {
-        LearnFromAnswer();
-        if (provesFloats) connection_.GetSession()->Floats.WereExact();
+    if (failure && request->Bound() == 0) {
+        try {
+            std::rethrow_exception(failure);
+        } catch (EPgError& error) {
+            const bool wasTrial = way->IsTrial || request->RefusedPrelude();
+            if (GoesAgain(*way, *request, error) && UndoAttempt(protocol, status, wasTrial)) return false;
+            error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
+            throw;
+        }
     }
-    if (failure) {
-        if (request->Bound() > 0) std::rethrow_exception(failure);
-        const bool isPlanLost = way->Plan.IsParsed && ErrorOf(failure).ErrorCode == NoSuchStatement;
-        if (isPlanLost) protocol.SessionIsLent();  // it is in another one
-        const bool areRounded = provesFloats && request->RefusedPrelude();
-        const bool goesAgain =
-            (areRounded || GoesAgain(*way, *request, failure)) && UndoAttempt(protocol, status, way->IsTrial || areRounded);
-        if (!goesAgain) RaiseRefusal(failure, sql_, params_, options_.Item);
-        if (areRounded) connection_.FoundRoundedFloats();
-        return false;
-    }
+    LearnFromAnswer();
+    if (way->ProvesFloats) connection_.GetSession()->Floats.WereExact();
+    if (failure) std::rethrow_exception(failure);
     // The time of a batch is not that of one run.
     auto& known = GetFirst();
     const bool isHabit =
@@ -196,11 +194,15 @@ void StatementRun::LearnFromAnswer() {
 }
 
 // Whether the statement may run in another way than this one, which the server has refused.
-bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const std::exception_ptr& failure) {
+bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const EPgError& error) {
     auto& known = GetFirst();
-    const auto error = ErrorOf(failure);
     if (!MayBeOurFault(error.ErrorCode)) return false;
+    if (way.ProvesFloats && request.RefusedPrelude()) {
+        connection_.FoundRoundedFloats();
+        return true;
+    }
     if (!known.IsNew) {
+        if (way.Plan.IsParsed && error.ErrorCode == NoSuchStatement) connection_.GetProtocol().SessionIsLent();  // in another one
         Forget();
         return true;
     }
@@ -238,8 +240,9 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
             throw Exception(
                 "The rows of this batch would return values of several types. Write one type behind the markers, such as "
                 "?::float, or run them one by one");
-    } catch (const EPgError&) {
-        RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
+    } catch (EPgError& error) {
+        error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
+        throw;
     }
     auto& request = describer->GetRequest();
     try {
@@ -261,8 +264,9 @@ StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes)
             description.Columns = AskForColumns();
         if (declaredTypes.empty()) LearnPlain(description);
         return description;
-    } catch (const EPgError&) {
-        RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
+    } catch (EPgError& error) {
+        error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
+        throw;
     }
 }
 

@@ -61,13 +61,14 @@ private:
         bool MayBeRefused = false;  // and go another way
         bool IsTrial = false;       // so a savepoint protects the open transaction
         bool TriesText = false;     // not only the values
+        bool ProvesFloats = false;  // to come with all their digits in texts
         ServerPlans::Use Plan;
     };
     std::optional<Way> FindWayAtOnce();
     bool InOneTrip();
     bool AddFloatProof(PgRequest& request, const Way& way) const;
     void LearnFromAnswer();
-    bool GoesAgain(const Way& way, const PgRequest& request, const std::exception_ptr& failure);
+    bool GoesAgain(const Way& way, const PgRequest& request, const EPgError& error);
 
     void LearnPlain(const StatementDescription& description) const;
     void Forget() const;
