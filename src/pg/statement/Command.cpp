@@ -302,8 +302,8 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     if (parsed_->HasDollarMarkers || !options.Cursor.empty()) other = WriteValuesIntoSQL(params, options.Item);
     if (!options.Cursor.empty()) other.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
     const auto& text = other.empty() ? parsed_->Text : other;
+    connection_.NoteText(text);
     if (options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone) {
-        connection_.NoteText(text);
         PgRequest request(protocol, result);
         transaction.AddBegin(request);
         request.Query(text);

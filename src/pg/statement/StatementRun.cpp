@@ -89,7 +89,6 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
             if (known.DeclaredTypes != types_.GetUnknown(known.Kinds).DeclaredTypes) return std::nullopt;
             Forget();
         }
-        if (known.IsNew) connection_.NoteText(sql_.Text);
         types = types_.FindTypesFor(known, begin, end);
         if ((known.IsNew && isBatch) || !types_.CanRunAtOnce(known, types, begin, end)) return std::nullopt;
     }
@@ -97,7 +96,7 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
     Way way;
     auto& known = GetFirst();
     if (known.IsNew) {
-        const bool declares = HasAny(ranges_.front().Types);
+        const bool declares = std::ranges::any_of(ranges_.front().Types, [](auto type) { return type != 0; });
         way.MayBeRefused = declares || types_.MayBeRefused(options_.Item);
         way.IsTrial = way.MayBeRefused && protocol.TransactionStatus() == 'T';
         way.TriesText = declares || types_.MayMissTypes();
