@@ -1,13 +1,6 @@
 #include "pg/statement/InsertList.h"
 
-#include <algorithm>
-
 #include "sql/PgDialect.h"
-
-int GetListRows(const ParsedSql& insert) {
-    const int markers = std::max(static_cast<int>(insert.Bound.size()), 1);
-    return std::min(MaxParameters / markers, MaxListRows);
-}
 
 std::string RepeatValues(const ParsedSql& insert, int rows) {
     const auto& sql = insert.Text;

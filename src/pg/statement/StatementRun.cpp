@@ -38,7 +38,7 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
 
 void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTypes) {
     const bool isPlain = &text == &sql_.Text && declaredTypes.empty();
-    asLists_ = isPlain && AskForLists();
+    if (isPlain) AskForLists();
     SplitItems(isPlain);
     if (!isPlain || !InOneTrip()) RunDescribed(text, declaredTypes);
 }
@@ -286,21 +286,23 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
 // All rows of a batch are read as the first one.
 bool StatementRun::HaveSameColumns() const {
     constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
-    return std::ranges::all_of(
-        known_, [&](const auto& known) { return std::ranges::equal(known->Columns, GetFirst().Columns, {}, typeOf, typeOf); });
+    const auto& columns = GetFirst().Columns;
+    const auto hasThem = [&](const auto& known) { return std::ranges::equal(known->Columns, columns, {}, typeOf, typeOf); };
+    return std::ranges::all_of(known_, hasThem);
 }
 
 // The question has a request of its own, which also brings what the batch must know of the text.
-bool StatementRun::AskForLists() const {
-    if (options_.Items < WorthwhileRows || !sql_.CanRepeatValues() || !connection_.VersionIsEqualOrHigher(9, 5)) return false;
+void StatementRun::AskForLists() {
+    if (options_.Items < WorthwhileRows || !sql_.CanRepeatValues() || !connection_.VersionIsEqualOrHigher(9, 5)) return;
     struct final : CommandResult {
         void OnRows(RowBatch& rows) override { MayTakeThem = ReadSingleValue(rows).ReadByte() != 0; }
         bool MayTakeThem = false;
     } answer;
-    if (!TryAsking(connection_.GetProtocol(), GetListQuestion(sql_), answer, sql_.Text)) return false;
+    if (!TryAsking(connection_.GetProtocol(), GetListQuestion(sql_), answer, sql_.Text)) return;
     const auto& description = answer.Descriptions.back();
     if (description.ParamTypes.size() == sql_.Bound.size()) LearnPlain(description);
-    return answer.MayTakeThem;
+    const int markers = std::max(static_cast<int>(sql_.Bound.size()), 1);
+    if (answer.MayTakeThem) listRows_ = std::min(MaxListRows, MaxParameters / markers);
 }
 
 std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, const Way& way) const {
@@ -308,38 +310,26 @@ std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatemen
 }
 
 // One request: the server runs all of it or nothing. Statements are never put together from values.
-//
-// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
-// statement runs, and so is a text that may refuse its types.
 void StatementRun::AddItems(PgRequest& request, const Way& way) const {
     auto& protocol = connection_.GetProtocol();
     const auto settings = connection_.GetCodecSettings();
-    const bool isReady = way.IsDescribed && options_.Items == 1;  // as the unnamed statement
-    const bool isDescribed = way.IsDescribed || asLists_;
-    const int listRows = asLists_ ? GetListRows(sql_) : 1;
+    const bool isDescribed = way.IsDescribed || listRows_ > 1;
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
+    if (!isDescribed) names[{&GetFirst(), 1}] = AddText(request, way);
+    if (way.IsDescribed && options_.Items == 1) names[{&GetFirst(), 1}] = "";  // as which it was described
     for (const auto& range : ranges_) {
-        auto& known = *range.Known;
-        const auto formats = GetResultFormats(known, way);
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
-            rows = std::min(listRows, range.End - item);
-            const auto [statement, isNew] = names.try_emplace({&known, rows}, way.Plan.Name);
+            rows = std::min(listRows_, range.End - item);
+            const auto [statement, isNew] = names.try_emplace({range.Known, rows});
             auto& name = statement->second;
-            if (isNew && (names.size() > 1 || way.IsTrial)) protocol.CloseStatementLater(name = protocol.NewName());
-            if (way.IsTrial && way.TriesText) request.Prelude(BeginTrial);
-            if (way.Plan.IsParsed) {
-                // It returns the columns of the last run, or is refused.
-                if (!known.Columns.empty()) request.TellFields(known.Columns, formats);
-            } else if (isNew && names.size() == 1 && !isDescribed) {
-                AddText(request, name, range, formats);
-            } else if (isNew && !isReady) {
+            if (isNew) {
                 ParameterTypes types;
                 for (int row = 0; row < rows; ++row) types.insert(types.end(), range.Types.begin(), range.Types.end());
+                protocol.CloseStatementLater(name = protocol.NewName());
                 request.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), types);
             }
-            if (way.IsTrial && !way.TriesText) request.Prelude(BeginTrial);
             const auto& portal = way.IsTrial ? name : options_.Portal;
-            Bind(request, portal, name, {item, item + rows, &known, {}}, way, settings);
+            Bind(request, portal, name, {item, item + rows, range.Known, {}}, way, settings);
             // A server that takes only texts knows the columns only when the statement runs.
             if (item == options_.Item && (isDescribed || request.TakesOnlyTexts())) request.DescribePortal(portal);
             if (way.IsTrial) request.Prelude(EndTrial);
@@ -348,14 +338,30 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
     }
 }
 
-// The answer tells what is known by then, and whether the reasons for the declared types still hold.
-void StatementRun::AddText(PgRequest& request, std::string_view name, const ItemRange& range,
-                           std::span<const std::int16_t> resultFormats) const {
-    const auto& known = *range.Known;
-    if (known.First.Declared != (known.IsNew ? range.Types : known.DeclaredTypes)) {
-        request.Parse("", sql_.Text, known.First.Declared);
-        request.DescribeStatement("", resultFormats);
+// Returns the name of the statement. The answer tells what is known by then, and whether the reasons for the declared types still
+// hold.
+//
+// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
+// statement runs, and so is a text that may refuse its types.
+std::string StatementRun::AddText(PgRequest& request, const Way& way) const {
+    auto& protocol = connection_.GetProtocol();
+    auto& known = GetFirst();
+    const auto& types = ranges_.front().Types;
+    const auto formats = GetResultFormats(known, way);
+    auto name = way.Plan.Name;
+    if (way.Plan.IsParsed) {
+        // It returns the columns of the last run, or is refused.
+        if (!known.Columns.empty()) request.TellFields(known.Columns, formats);
+        return name;
     }
-    request.Parse(name, sql_.Text, range.Types);
-    request.DescribeStatement(name, resultFormats);
+    if (way.IsTrial) protocol.CloseStatementLater(name = protocol.NewName());
+    if (way.IsTrial && way.TriesText) request.Prelude(BeginTrial);
+    if (known.First.Declared != (known.IsNew ? types : known.DeclaredTypes)) {
+        request.Parse("", sql_.Text, known.First.Declared);
+        request.DescribeStatement("", formats);
+    }
+    request.Parse(name, sql_.Text, types);
+    request.DescribeStatement(name, formats);
+    if (way.IsTrial && !way.TriesText) request.Prelude(BeginTrial);
+    return name;
 }

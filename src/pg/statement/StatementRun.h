@@ -77,11 +77,10 @@ private:
     TPgSQLItemDescs AskForColumns() const;
 
     bool HaveSameColumns() const;
-    bool AskForLists() const;
+    void AskForLists();
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, const Way& way) const;
     void AddItems(PgRequest& request, const Way& way) const;
-    void AddText(PgRequest& request, std::string_view name, const ItemRange& range,
-                 std::span<const std::int16_t> resultFormats) const;
+    std::string AddText(PgRequest& request, const Way& way) const;
 
     // StatementRunValues.cpp
     void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items, const Way& way,
@@ -96,7 +95,7 @@ private:
     const StatementTypes types_;
     const std::uint64_t changes_;                         // of the session, before this run
     std::optional<EPgError> refusal_;                     // of a new text
-    bool asLists_ = false;                                // the rows of a batch
+    int listRows_ = 1;                                    // of a batch, in one INSERT
     std::vector<std::shared_ptr<KnownStatement>> known_;  // of the text, for each of the kinds of its values
     std::vector<ItemRange> ranges_;
 };
