@@ -7,7 +7,7 @@
 #include "pg/format/Encoders.h"
 #include "pg/protocol/LentSession.h"
 #include "pg/session/Connection.h"
-#include "pg/statement/Bind.h"
+#include "pg/statement/InsertList.h"
 #include "pg/statement/LargeObject.h"
 #include "pg/statement/OutputParams.h"
 #include "pg/statement/RowReader.h"
@@ -296,8 +296,8 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     if (parsed_->HasDollarMarkers || !options.Cursor.empty()) other = WriteValuesIntoSQL(params, options.Item);
     if (!options.Cursor.empty()) other.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
     const auto& text = other.empty() ? parsed_->Text : other;
+    connection_.NoteText(text);
     if (options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone) {
-        connection_.NoteText(text);
         PgRequest request(protocol, result);
         transaction.AddBegin(request);
         request.Query(text);
