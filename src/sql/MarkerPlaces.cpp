@@ -98,7 +98,7 @@ private:
                 other = IsCall(lexems_[other].Bracket) ? lexems_[other].Bracket - 1 : other - 1;
             return other;
         }
-        other = lexems_[lexems_[before_ + 1].Border].Comparison;
+        other = lexems_[lexems_[value_].Border].Comparison;
         if (other == 0) return lexems_[value_ - 1].Code == AssignmentCode ? value_ - 2 : 0;
         if (lexems_[other].IsOneOf({"IN"})) return 0;
         while (lexems_[++other].Code == syOpen) {

@@ -13,7 +13,7 @@
 namespace {
 
 // The text with each of these markers in the place of the sum around it. Others in that sum are gone, and get any type.
-std::string ReplaceSums(const ParsedSql& sql, std::span<const std::size_t> params, ParameterTypes& types) {
+std::string ReplaceSums(const ParsedSql& sql, std::span<const std::size_t> params, bool replacesAll, ParameterTypes& types) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
     std::size_t copied = 0;
@@ -23,7 +23,7 @@ std::string ReplaceSums(const ParsedSql& sql, std::span<const std::size_t> param
         if (isGone) types[param] = oidText;
         if (isGone || !std::ranges::binary_search(params, param)) continue;
         types[param] = 0;
-        if (!sql.Places[param].IsInSum) continue;
+        if (!sql.Places[param].IsInSum && !replacesAll) continue;
         const auto [first, last] = FindSum(lexems, lexems.FindAt(marker.Start));
         text.append(sql.Text, copied, lexems[first].Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
         copied = lexems[last].Start + lexems[last].Text.size();
@@ -76,20 +76,19 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
                                                   KnownStatement& known, bool isRefused) {
     const auto asked = FindInSums(sql, known.Kinds, {}, isRefused);
     if (asked.empty()) return std::nullopt;
-    auto types = known.DeclaredTypes;
-    const auto text = ReplaceSums(sql, asked, types);
-    auto descriptions = describer.TryDescribing({&types, 1}, &text);
-    bool isClear = !descriptions.empty();
-    if (!isClear && IsAboutTypes(describer.GetRefusal().ErrorCode)) {
-        for (auto& type : types) type = type == oidText ? type : 0;  // another value was refused
-        // Or one beside an interval, for which the server takes it, too.
-        for (const auto param : asked) {
-            if (known.Kinds[param] != 0 && !sql.Places[param].IsInSum) types[param] = oidTimeStampTZ;
-        }
+    ParameterTypes types;
+    std::vector<StatementDescription> descriptions;
+    bool isClear = true;
+    for (int attempt = 0; descriptions.empty(); ++attempt) {
+        if (attempt == 3 || (attempt > 0 && !IsAboutTypes(describer.GetRefusal().ErrorCode))) return std::nullopt;
+        // Another value may be refused with its type, and beside an interval the server takes a moment for one.
+        isClear = attempt == 0;
+        types = isClear ? known.DeclaredTypes : ParameterTypes(known.Kinds.size());
+        const auto text = ReplaceSums(sql, asked, attempt == 2, types);
         descriptions = describer.TryDescribing({&types, 1}, &text);
     }
     // A statement such as CREATE VIEW takes no values.
-    if (descriptions.empty() || descriptions[0].ParamTypes.size() != types.size()) return std::nullopt;
+    if (descriptions[0].ParamTypes.size() != types.size()) return std::nullopt;
 
     auto& found = descriptions[0].ParamTypes;
     const auto inferred = found;
