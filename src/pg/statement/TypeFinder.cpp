@@ -72,7 +72,8 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         refusal = describer_.GetRefusal();
     }
     auto first = types_;  // those of the first error at this place
-    DeclareInSums(describer_, sql_, rules_, known_, true);
+    const bool hasTexts = FindInSums(sql_, kinds_, {}, true) != FindInSums(sql_, kinds_);
+    if (hasTexts) DeclareInSums(describer_, sql_, rules_, known_, true);
     if (types_ != first) return Settle({});
     constexpr int maxRefusals = 12;
     auto suspects = FindSuspects(*refusal);
