@@ -34,8 +34,9 @@ public:
         // AT TIME ZONE does what a function does, before anything is added.
         if (behind.IsOneOf({"AT"}) || before.IsOneOf({"ZONE"})) return MarkerPlace::Argument;
         const auto isNumber = [&](int term) { return term == 0 || lexems_[term].IsOneOf({MarkerCode, lkNumber}); };
-        const bool isFactor = lexems_[right_ + 1].Text == "*" || lexems_[right_ + 1].Code == syColon;  // of an interval, say
-        if (left_ || right_) return isNumber(left_) && isNumber(right_) && !isFactor ? MarkerPlace::Alone : MarkerPlace::Operand;
+        const bool isSpan =
+            lexems_[right_ + 1].Code == syColon || lexems_[right_ + 2].IsOneOf({"INTERVAL"});  // 2 * interval '1 hour'
+        if (left_ || right_) return isNumber(left_) && isNumber(right_) && !isSpan ? MarkerPlace::Alone : MarkerPlace::Operand;
         if (before.Code == lkSymbol || behind.Code == lkSymbol) return MarkerPlace::Operand;
         if (behind.IsBorder() && IsStored()) return MarkerPlace::Column;
         if (HasType(other)) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Compared;
@@ -131,7 +132,8 @@ private:
                           "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
             return MarkerPlace::Anything;
         }
-        return MarkerPlace::Argument;
+        const bool isSecond = lexems_[before_].IsOneOf({syComma, kwFrom});
+        return isSecond && name.IsOneOf({"date_trunc", "date_part", "extract"}) ? MarkerPlace::Moment : MarkerPlace::Argument;
     }
 
     const SqlLexems& lexems_;

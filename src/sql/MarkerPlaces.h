@@ -14,6 +14,7 @@ enum class MarkerPlace : std::uint8_t {
     Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v, 1 + :a / 100, CASE WHEN a THEN :a ELSE :b END
     Operand,     // a + :a, a || :a
     Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone
+    Moment,      // the same where a text can only be a moment: date_trunc('month', :a), extract(dow FROM :a)
     Expression,  // any other part of one: coalesce(a, :a), :a = :b
 };
 

@@ -25,6 +25,10 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
         const bool isCall = lexems[next].Code == syOpen && lexems[next - 1].Code < kwFirstType;  // unlike numeric(10, 2)
         if (isCall || lexems[next].Text == "$") return;  // the text's own $1 is the same in all rows
     }
+    const auto isClear = [](const SqlPlace& place) {  // others may need a type
+        return place.Kind == MarkerPlace::Column || place.Kind == MarkerPlace::Cast;
+    };
+    if (!std::ranges::all_of(sql.Places, isClear)) return;
     const auto before = text.substr(0, lexems[row].Start), behind = text.substr(lexems[end].Start + 1);
     if (!sql.Text.starts_with(before) || !sql.Text.ends_with(behind)) return;  // there are markers, too
     sql.ValuesStart = before.size();

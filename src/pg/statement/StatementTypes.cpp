@@ -30,7 +30,7 @@ bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasS
 bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8 || type == oidOid; }
 
 bool IsCalculatedWith(MarkerPlace place) {
-    return place == MarkerPlace::Argument || place == MarkerPlace::Operand || place == MarkerPlace::Alone;
+    return place == MarkerPlace::Argument || place == MarkerPlace::Moment || place == MarkerPlace::Operand || place == MarkerPlace::Alone;
 }
 
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
@@ -49,6 +49,9 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
             return kind == 0 ? std::uint32_t{oidText} : own;
         case MarkerPlace::Alone:
             return own;
+        case MarkerPlace::Moment:
+            if (kind == 0) return oidTimeStampTZ;
+            [[fallthrough]];
         case MarkerPlace::Operand:
         case MarkerPlace::Argument:
             // The server may want a numeric instead of a float8, and bytes for a type of the program's own.

@@ -58,10 +58,9 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
         const bool isNaive = kinds[i] == oidTimeStamp || kinds[i] == oidDate;
-        const bool isCompared = place.Kind == MarkerPlace::Compared;
-        hasDay |= isCompared && kinds[i] == oidDate;
-        hasLocal |=
-            (place.Kind == MarkerPlace::Column || (isCompared && isNaive)) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
+        const bool isValue = isNaive && (place.Kind == MarkerPlace::Compared || place.Kind == MarkerPlace::Expression);
+        hasDay |= isValue && kinds[i] == oidDate;
+        hasLocal |= (isValue || place.Kind == MarkerPlace::Column) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
         const bool isText = kinds[i] == 0 && place.IsInSum && (place.IsBesideConstants || isRefused);
         if (isText || (isNaive && (place.IsInSum || place.Kind == MarkerPlace::Operand))) params.push_back(i);
     }

@@ -93,7 +93,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "flfffxaol"},
         {"SELECT 1 WHERE :a IS NULL OR NOT (:b) IS NOT NULL AND b + :c IS NULL AND :d IS TRUE AND f(:e) IS NULL", "aaoxf"},
         {"SELECT concat(:a), 1 WHERE :b IS NULL UNION SELECT 2 WHERE x BETWEEN 1 AND :c IS NULL ORDER BY :d IS NULL", "aaxa"},
-        {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "flffxx"},
+        {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "flfmxx"},
         {"UPDATE t SET (a, b) = (SELECT a, :a), c = (SELECT :b UNION SELECT :c)", "l--"},
         {"SELECT DISTINCT (a, :a) FROM t WHERE (a, b) > (:b, :c) AND (a, b) IN ((:d, :e), (:f, 1))", "fxxxxx"},
         {"SELECT 1 WHERE a IN (SELECT :a UNION SELECT :b) AND b IN (:c)", "--x"},
@@ -112,7 +112,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
     for (const auto& [text, expected] : cases) {
         std::string found;
         for (const auto& place : ParseSql(text).Places)
-            found += (place.IsExact ? "CTXALOF-" : "ctxalof-")[static_cast<int>(place.Kind)];
+            found += (place.IsExact ? "CTXALOFM-" : "ctxalofm-")[static_cast<int>(place.Kind)];
         EXPECT_EQ(found, expected) << text;
     }
 }
@@ -198,9 +198,10 @@ TEST(CommandText, SeesEveryStatementThatAsksForData) {
 TEST(CommandText, RepeatsOnlyRowsThatStandAlone) {
     const std::pair<const char*, const char*> cases[] = {
         {"INSERT INTO t (a, b) VALUES (:a, :b)", "($1, $2)"},
-        {"INSERT INTO values VALUES (:a::numeric(10,2), -1, 'x', DEFAULT, null, :b::int[], +:c) RETURNING id, a;",
-         "($1::numeric(10,2), -1, 'x', DEFAULT, null, $2::int[], +$3)"},
-        {"INSERT INTO m(a, b) VALUES (:a || 'x', CURRENT_DATE) RETURNING a || 'y'", "($1 || 'x', CURRENT_DATE)"},
+        {"INSERT INTO values VALUES (:a::numeric(10,2), -1, 'x', DEFAULT, null, :b::int[], :c) RETURNING id, a;",
+         "($1::numeric(10,2), -1, 'x', DEFAULT, null, $2::int[], $3)"},
+        {"INSERT INTO m(a, b) VALUES (:a, CURRENT_DATE) RETURNING a || 'y'", "($1, CURRENT_DATE)"},
+        {"INSERT INTO m(a, b) VALUES (:a || 'x', :b)", ""},
         {"INSERT INTO m(a, b) VALUES (:a, $1)", ""},
         {"INSERT INTO m(a) SELECT a FROM n UNION VALUES (:a)", ""},
         {"INSERT INTO m(a) VALUES (:a) RETURNING coalesce(a, 0)", ""},
