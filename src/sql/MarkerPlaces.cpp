@@ -56,13 +56,15 @@ public:
         return bracket > 0 && lexems_[bracket].HasSeveral;
     }
 
-    // A difference of moments is none, and a quotient of texts is one of integers, as it is of constants.
+    // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
-        const auto &sign = lexems_[behind_], &right = lexems_[right_];
-        const bool isMoment = IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
         return (left_ || right_) && (!left_ || lexems_[before_].IsOneOf({"+", "*"})) &&
-               (!right_ || sign.IsOneOf({"+", "*"}) || (sign.Text == "-" && !isMoment)) &&
+               (!right_ || lexems_[behind_].IsOneOf({"+", "*", "-"})) &&
                (IsStored() || (HasType(lexems_[other_]) && !IsReckoned()));
+    }
+    bool IsDifference() const {
+        const auto& right = lexems_[right_];
+        return lexems_[behind_].Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
     }
     bool IsBesideConstants() const {
         const auto isConstant = [&](int term, int sign, int next) {
@@ -150,7 +152,7 @@ private:
 SqlPlace FindPlace(const SqlLexems& lexems, int marker) {
     const PlaceFinder finder(lexems, marker);
     const auto place = finder.Find();
-    return {place, finder.IsExact(place), finder.IsInSum(), finder.IsBesideConstants()};
+    return {place, finder.IsExact(place), finder.IsInSum(), finder.IsDifference(), finder.IsBesideConstants()};
 }
 
 std::pair<int, int> FindSum(const SqlLexems& lexems, int marker) {

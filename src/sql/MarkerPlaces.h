@@ -22,6 +22,7 @@ struct SqlPlace {
     MarkerPlace Kind = MarkerPlace::Expression;
     bool IsExact = false;            // no float8 is taken there: a % :a, round(a * :a, 2), mod(a, :a)
     bool IsInSum = false;            // which is compared or stored as a whole: a < :a + 7
+    bool IsDifference = false;       // perhaps of two moments: :a - b
     bool IsBesideConstants = false;  // it is added to nothing but whole numbers and intervals
 };
 

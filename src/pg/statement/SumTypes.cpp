@@ -13,7 +13,8 @@
 namespace {
 
 // The text with each of these markers in the place of the sum around it. Others in that sum are gone, and get any type.
-std::string ReplaceSums(const ParsedSql& sql, std::span<const std::size_t> params, bool replacesAll, ParameterTypes& types) {
+std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::span<const std::size_t> params, bool replacesAll,
+                        ParameterTypes& types) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
     std::size_t copied = 0;
@@ -23,7 +24,9 @@ std::string ReplaceSums(const ParsedSql& sql, std::span<const std::size_t> param
         if (isGone) types[param] = oidText;
         if (isGone || !std::ranges::binary_search(params, param)) continue;
         types[param] = 0;
-        if (!sql.Places[param].IsInSum && !replacesAll) continue;
+        const bool isReplaced =
+            replacesAll || (sql.Places[param].IsInSum && !(kinds[param] != 0 && sql.Places[param].IsDifference));
+        if (!isReplaced) continue;
         const auto [first, last] = FindSum(lexems, lexems.FindAt(marker.Start));
         text.append(sql.Text, copied, lexems[first].Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
         copied = lexems[last].Start + lexems[last].Text.size();
@@ -73,7 +76,7 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
 
 std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
                                                   KnownStatement& known, bool isRefused) {
-    const auto asked = FindInSums(sql, known.Kinds, {}, isRefused);
+    auto asked = FindInSums(sql, known.Kinds, {}, isRefused);
     if (asked.empty()) return std::nullopt;
     ParameterTypes types;
     std::vector<StatementDescription> descriptions;
@@ -82,8 +85,9 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
         if (attempt == 3 || (attempt > 0 && !IsAboutTypes(describer.GetRefusal().ErrorCode))) return std::nullopt;
         // Another value may be refused with its type, and beside an interval the server takes a moment for one.
         isClear = attempt == 0;
+        if (!isClear) asked = FindInSums(sql, known.Kinds, {}, isRefused = true);
         types = isClear ? known.DeclaredTypes : ParameterTypes(known.Kinds.size());
-        const auto text = ReplaceSums(sql, asked, attempt == 2, types);
+        const auto text = ReplaceSums(sql, known.Kinds, asked, attempt == 2, types);
         descriptions = describer.TryDescribing({&types, 1}, &text);
     }
     // A statement such as CREATE VIEW takes no values.
