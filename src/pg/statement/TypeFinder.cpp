@@ -51,6 +51,7 @@ public:
 private:
     using Params = std::vector<std::size_t>;
 
+    StatementDescription AskAgain();
     std::vector<Params> FindSuspects(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
     int GetRank(std::size_t param) const;
@@ -81,7 +82,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         const auto& params = suspects.front();
         for (const auto param : params) types_[param] = GetNext(param);
         const auto descriptions = describer_.TryDescribing({&types_, 1});
-        if (!descriptions.empty()) return descriptions.front();
+        if (!descriptions.empty()) return FindInSums(sql_, kinds_).empty() ? descriptions.front() : AskAgain();
         const auto& error = describer_.GetRefusal();
         if (IsOther(error, *refusal, types_[params.front()])) {
             if (error.Position != refusal->Position) first = types_;
@@ -93,6 +94,16 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         }
     }
     types_ = first;
+    return describer_.Describe(types_);
+}
+
+// As long as the text was refused, the server told nothing of its sums.
+StatementDescription TypeFinder::AskAgain() {
+    const auto settled = types_;
+    DeclareInSums(describer_, sql_, rules_, known_, false);
+    const auto descriptions = describer_.TryDescribing({&types_, 1});
+    if (!descriptions.empty()) return descriptions.front();
+    types_ = settled;
     return describer_.Describe(types_);
 }
 
