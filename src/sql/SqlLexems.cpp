@@ -96,6 +96,8 @@ void SqlLexems::Add(int code, std::size_t start, std::string_view text) {
     bracket.HasTypes |= isItem && code != MarkerCode && !lexem.IsBorder() && !lexem.IsOneOf({"NULL"});
     bracket.HasSeveral |= (code == syComma && clause_ == 0) || lexem.IsOneOf({kwUnion, kwExcept, kwIntersect});
 
+    const bool isEnd = lexem.IsBorder() || code == ComparisonCode;
+    if (isEnd) lexems_[border_].Next = number;
     if (lexem.IsOneOf({syOpen, syOpenSquare, kwCase})) {
         bracket_ = border_ = number;
         clause_ = 0;
@@ -104,8 +106,7 @@ void SqlLexems::Add(int code, std::size_t start, std::string_view text) {
         bracket_ = bracket.Bracket;
         clause_ = bracket.Clause;
         border_ = bracket.Border;
-    } else if (lexem.IsBorder() || code == ComparisonCode) {
-        if (code == ComparisonCode) lexems_[border_].Comparison = number;
+    } else if (isEnd) {
         border_ = number;
         const bool isArgument = clause_ == 0 && (code == kwFrom || code == kwDistinct);  // extract(day FROM a)
         if (code == sySemicolon) clause_ = 0;
