@@ -164,9 +164,3 @@ int FindClause(const SqlLexems& lexems, int lexem) {
     while (lexem > 0 && lexems[lexem].Clause == 0) lexem = lexems[lexem].Bracket;
     return lexems[lexem].Clause;
 }
-
-bool IsCondition(const SqlLexems& lexems, int marker) {
-    int clause = FindClause(lexems, marker);
-    while (lexems[clause].IsOneOf({kwWhere, kwFrom})) clause = FindClause(lexems, lexems[clause].Bracket);
-    return clause == 0;
-}

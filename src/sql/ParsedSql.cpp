@@ -81,9 +81,12 @@ private:
         return param;
     }
 
+    // Where rows are grouped or told apart, the server compares expressions. FROM and WHERE are done by then.
     int FindNumber(int marker, int param) {
         const auto place = FindPlace(lexems_, marker);
-        const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && !IsCondition(lexems_, marker);
+        int clause = FindClause(lexems_, marker);
+        while (lexems_[clause].IsOneOf({kwWhere, kwFrom})) clause = FindClause(lexems_, lexems_[clause].Bracket);
+        const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && clause != 0;
         const int next = static_cast<int>(sql_.Bound.size()) + 1;
         const int number = isShared ? numbers_.emplace(std::pair(param, place.Kind), next).first->second : next;
         if (number == next) sql_.Places.push_back(place);
@@ -94,7 +97,6 @@ private:
     const SqlLexems& lexems_;
     const bool mergeByName_;
     const bool readsBlocks_;
-    // The server compares expressions where rows are grouped or told apart.
     const bool isGrouped_ = lexems_.Has(kwGroup) || lexems_.Has(kwDistinct);
     int questions_ = 0;
     std::unordered_map<std::string, int> params_;         // by lower-case name
