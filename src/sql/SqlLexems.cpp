@@ -56,12 +56,11 @@ int SqlLexems::ReadColon(TPgParser& lexer) const {
     return syColon;
 }
 
-// As the server has it: an operator ends with a sign only if it has one of the rarer characters.
+// A sign at its end belongs to what follows: a <-1.
 int SqlLexems::ReadOperator(TPgParser& lexer, std::size_t start) const {
     auto text = text_.substr(start, text_.find_first_not_of(Operators, start) - start);
     text = text.substr(0, std::min(text.find("--", 1), text.find("/*", 1)));
-    const bool isCommon = text.find_first_not_of("+-*/<>=") == text.npos;
-    if (isCommon) text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, std::size_t{1}));
+    text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, std::size_t{1}));
     lexer.PassOver(text.substr(1));
     if (text == "=>") return syComma;  // in front of an argument stands its name
     return text.find_first_not_of("<=>!") == text.npos ? ComparisonCode : lkSymbol;
