@@ -89,7 +89,7 @@ private:
         const auto &border = lexems_[lexem - 1], &bracket = lexems_[lexems_[lexem].Bracket], &behind = lexems_[bracket.End + 1];
         const bool isWhole = behind.IsBorder() || behind.Code == ComparisonCode || (behind.Code == syColon && bracket.HasSeveral);
         return isWhole && bracket.Code == syOpen && !IsCall(lexems_[lexem].Bracket) && lexems_[lexem].Clause == 0 &&
-               border.IsOneOf({syOpen, syComma}) && border.Comparison == 0;
+               border.IsOneOf({syOpen, syComma}) && lexems_[border.Next].Code != ComparisonCode;
     }
 
     // The word for what the marker, its sum or its row is compared with or put into. 0 if there is none.
@@ -101,8 +101,8 @@ private:
                 other = IsCall(lexems_[other].Bracket) ? lexems_[other].Bracket - 1 : other - 1;
             return other;
         }
-        other = lexems_[lexems_[value_].Border].Comparison;
-        if (other == 0) return lexems_[value_ - 1].Code == AssignmentCode ? value_ - 2 : 0;
+        other = lexems_[other].Next;
+        if (lexems_[other].Code != ComparisonCode) return lexems_[value_ - 1].Code == AssignmentCode ? value_ - 2 : 0;
         if (lexems_[other].IsOneOf({"IN"})) return 0;
         while (lexems_[++other].Code == syOpen) {
         }
@@ -156,12 +156,8 @@ SqlPlace FindPlace(const SqlLexems& lexems, int marker) {
 }
 
 std::pair<int, int> FindSum(const SqlLexems& lexems, int marker) {
-    const int border = lexems[marker].Border;
-    const auto isEnd = [&](const SqlLexem& lexem) {
-        return lexem.Border == border && (lexem.IsBorder() || lexem.Code == ComparisonCode);
-    };
-    int last = marker;
-    while (last + 1 < lexems.Count() && !isEnd(lexems[last + 1])) ++last;
+    const int border = lexems[marker].Border, end = lexems[border].Next;
+    const int last = (end > 0 ? end : lexems.Count()) - 1;
     // SELECT a < :a + 7 soon: behind an operand stands the name of the column.
     const bool isNamed = lexems[last].IsWord() && lexems[lexems[last].Clause].IsOneOf({kwSelect, kwReturning}) &&
                          (lexems[last - 1].IsWord() || lexems[last - 1].IsOneOf({lkNumber, lkString, syClose, syCloseSquare}));
@@ -171,10 +167,4 @@ std::pair<int, int> FindSum(const SqlLexems& lexems, int marker) {
 int FindClause(const SqlLexems& lexems, int lexem) {
     while (lexem > 0 && lexems[lexem].Clause == 0) lexem = lexems[lexem].Bracket;
     return lexems[lexem].Clause;
-}
-
-bool IsCondition(const SqlLexems& lexems, int marker) {
-    int clause = FindClause(lexems, marker);
-    while (lexems[clause].IsOneOf({kwWhere, kwFrom})) clause = FindClause(lexems, lexems[clause].Bracket);
-    return clause == 0;
 }

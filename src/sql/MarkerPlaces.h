@@ -34,7 +34,3 @@ std::pair<int, int> FindSum(const SqlLexems& lexems, int marker);
 
 // The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between. 0 when there is none.
 int FindClause(const SqlLexems& lexems, int lexem);
-
-// Whether the marker stands in FROM or WHERE and in no other part of a query around that. Only what is read later is grouped, and
-// there the server compares expressions.
-bool IsCondition(const SqlLexems& lexems, int marker);

@@ -15,13 +15,12 @@ bool ContinuesWord(char c) { return IsLetter(c) || IsDigit(c) || c == '_' || c =
 // a function, which could look at the rows before.
 void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     if (sql.HasSeveralStatements || lexems[1].Code != kwInsert) return;
-    std::string table;
-    int next = 3;
-    for (; lexems[next].Code == (next % 2 == 1 ? lkIdent : syDot); ++next) table += lexems[next].Text;  // schema.table
-    while (next < lexems.Count() && (lexems[next].Code != kwValues || lexems[next].Clause != 1)) ++next;
-    const int row = next + 1, end = lexems[row].End;
+    int row = 3;
+    for (; lexems[row].IsOneOf({lkIdent, syDot}); ++row) sql.InsertTable += lexems[row].Text;
+    while (row < lexems.Count() && (lexems[row - 1].Code != kwValues || lexems[row - 1].Clause != 1)) ++row;
+    const int end = lexems[row].End;
     if (end == 0 || !lexems[end + 1].IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
-    for (next = row + 1; next < lexems.Count(); ++next) {
+    for (int next = row + 1; next < lexems.Count(); ++next) {
         const bool isCall = lexems[next].Code == syOpen && lexems[next - 1].Code < kwFirstType;  // unlike numeric(10, 2)
         if (isCall || lexems[next].Text == "$") return;  // the text's own $1 is the same in all rows
     }
@@ -33,7 +32,6 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     if (!sql.Text.starts_with(before) || !sql.Text.ends_with(behind)) return;  // there are markers, too
     sql.ValuesStart = before.size();
     sql.ValuesEnd = sql.Text.size() - behind.size();
-    sql.InsertTable = std::move(table);
 }
 
 // Writes the text for the server, and gives each marker its parameter.
@@ -85,9 +83,12 @@ private:
         return param;
     }
 
+    // Where rows are grouped or told apart, the server compares expressions. FROM and WHERE are done by then.
     int FindNumber(int marker, int param) {
         const auto place = FindPlace(lexems_, marker);
-        const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && !IsCondition(lexems_, marker);
+        int clause = FindClause(lexems_, marker);
+        while (lexems_[clause].IsOneOf({kwWhere, kwFrom})) clause = FindClause(lexems_, lexems_[clause].Bracket);
+        const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && clause != 0;
         const int next = static_cast<int>(sql_.Bound.size()) + 1;
         const int number = isShared ? numbers_.emplace(std::pair(param, place.Kind), next).first->second : next;
         if (number == next) sql_.Places.push_back(place);
@@ -98,7 +99,6 @@ private:
     const SqlLexems& lexems_;
     const bool mergeByName_;
     const bool readsBlocks_;
-    // The server compares expressions where rows are grouped or told apart.
     const bool isGrouped_ = lexems_.Has(kwGroup) || lexems_.Has(kwDistinct);
     int questions_ = 0;
     std::unordered_map<std::string, int> params_;         // by lower-case name

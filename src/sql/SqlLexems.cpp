@@ -56,12 +56,11 @@ int SqlLexems::ReadColon(TPgParser& lexer) const {
     return syColon;
 }
 
-// As the server has it: an operator ends with a sign only if it has one of the rarer characters.
+// A sign at its end belongs to what follows: a <-1.
 int SqlLexems::ReadOperator(TPgParser& lexer, std::size_t start) const {
     auto text = text_.substr(start, text_.find_first_not_of(Operators, start) - start);
     text = text.substr(0, std::min(text.find("--", 1), text.find("/*", 1)));
-    const bool isCommon = text.find_first_not_of("+-*/<>=") == text.npos;
-    if (isCommon) text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, std::size_t{1}));
+    text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, std::size_t{1}));
     lexer.PassOver(text.substr(1));
     if (text == "=>") return syComma;  // in front of an argument stands its name
     return text.find_first_not_of("<=>!") == text.npos ? ComparisonCode : lkSymbol;
@@ -96,6 +95,8 @@ void SqlLexems::Add(int code, std::size_t start, std::string_view text) {
     bracket.HasTypes |= isItem && code != MarkerCode && !lexem.IsBorder() && !lexem.IsOneOf({"NULL"});
     bracket.HasSeveral |= (code == syComma && clause_ == 0) || lexem.IsOneOf({kwUnion, kwExcept, kwIntersect});
 
+    const bool isEnd = lexem.IsBorder() || code == ComparisonCode;
+    if (isEnd) lexems_[border_].Next = number;
     if (lexem.IsOneOf({syOpen, syOpenSquare, kwCase})) {
         bracket_ = border_ = number;
         clause_ = 0;
@@ -104,8 +105,7 @@ void SqlLexems::Add(int code, std::size_t start, std::string_view text) {
         bracket_ = bracket.Bracket;
         clause_ = bracket.Clause;
         border_ = bracket.Border;
-    } else if (lexem.IsBorder() || code == ComparisonCode) {
-        if (code == ComparisonCode) lexems_[border_].Comparison = number;
+    } else if (isEnd) {
         border_ = number;
         const bool isArgument = clause_ == 0 && (code == kwFrom || code == kwDistinct);  // extract(day FROM a)
         if (code == sySemicolon) clause_ = 0;

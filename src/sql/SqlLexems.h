@@ -22,7 +22,7 @@ struct SqlLexem {
     int Border = 0;   // in front of its operand or sum: a comparison, a comma, a keyword or the bracket
     std::size_t Start = 0;
     std::string_view Text;
-    int Comparison = 0;       // of a border: the one behind that sum
+    int Next = 0;             // of a border or comparison: what ends the sum behind it
     int End = 0;              // of a bracket: what closes it
     bool HasTypes = false;    // of a bracket or CASE: one of its items or results is more than a marker or NULL
     bool HasSeveral = false;  // of a bracket: several arguments, or queries in a UNION

@@ -98,8 +98,6 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     const bool createsTable = first.IsOneOf({"CREATE"}) && (lexems[2].IsOneOf({"TABLE"}) || lexems[3].IsOneOf({"TABLE"}));
     const bool holdsQuery = first.IsOneOf({"DECLARE", "EXPLAIN"}) || (createsTable && lexems.Has(kwSelect));
     TextFacts facts{.CallsOnlyKnownFunctions = true,
-                    .DependsOnSession = false,
-                    .NamesTheMoment = false,
                     .MaySetConfig = Mentions(text, "set_config"),
                     .AddsRows = lexems.Has(kwInsert) || lexems.Has(kwMerge),
                     .IsShow = first.Code == kwShow,

@@ -7,8 +7,8 @@
 
 class SqlLexems;
 
-// What a text does, as far as its own words tell. What functions, triggers and rules do inside is not seen. As long as nobody has
-// read the text, each fact stands as it does in doubt.
+// What a text does, as far as its own words tell. What functions, triggers and rules do inside is not seen. A text that nobody
+// has read calls unknown functions.
 struct TextFacts {
     TParsedSQLType Type = TParsedSQLType::qtUnknown;  // of the first statement
     bool HasSeveralStatements = false;                // only the simple query protocol takes them
@@ -21,11 +21,11 @@ struct TextFacts {
     bool CallsOnlyKnownFunctions = false;
 
     // It locks rows, or asks for what only its session has, as currval does.
-    bool DependsOnSession = true;
+    bool DependsOnSession = false;
 
     // A quoted constant may say "now" or "today": the server replaces that when it parses the text, not when it runs it. So the
     // plan of such a text must not be kept.
-    bool NamesTheMoment = true;
+    bool NamesTheMoment = false;
 
     // It is a SET that changes the meaning of no text, such as one for a time limit, or for a variable that only the program's
     // own functions read.
