@@ -207,8 +207,7 @@ void TPgSQLCommand::RunItems(const RunOptions& options, bool isBatch) {
     RunItems(reader, options);
 }
 
-void TPgSQLCommand::RunItems(RowReader& reader, RunOptions options) {
-    options.AllAsText = reader.GetOptions().AllFieldsAsText;
+void TPgSQLCommand::RunItems(RowReader& reader, const RunOptions& options) {
     Run(reader, options);
     SetOutputs(*this, reader, options);
 }

@@ -12,6 +12,7 @@ class CommandResult : public ResultHandler {
 public:
     virtual ~CommandResult() = default;
 
+    bool WantsTexts = false;        // columns come in the server's text form
     std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
     bool WantsCounts = false;
     std::vector<std::int64_t> Counts;  // when they are wanted: of each statement, how many rows it has returned or changed

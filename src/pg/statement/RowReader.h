@@ -37,7 +37,9 @@ class RowReader : public CommandResult {
 public:
     // `storage` is replaced whenever the server describes a result, and filled from then on.
     RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage)
-        : connection_(connection), options_(options), storage_(storage) {}
+        : connection_(connection), options_(options), storage_(storage) {
+        WantsTexts = options.AllFieldsAsText;
+    }
 
     // Keeps the layout from one result to the next; nullptr when the program may change the fields of a result.
     RowLayout* Layout = nullptr;
@@ -46,7 +48,6 @@ public:
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
     static constexpr std::size_t EarlyRows = 1000, EarlySize = 256 * 1024;
 
-    const PgFieldOptions& GetOptions() const { return options_; }
     const RecordStorage& GetRecords() const { return *storage_; }
     // With the column's own type, however the options show it. isExact: numeric and money come as a TPgNumeric.
     Variant ReadValue(const Item& record, const TFieldDesc& field, bool isExact) const;

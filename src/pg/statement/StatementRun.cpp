@@ -101,7 +101,7 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
         way.IsTrial = way.MayBeRefused && protocol.TransactionStatus() == 'T';
         way.TriesText = declares || types_.MayMissTypes();
     }
-    if (known.CanHavePlan && !isBatch && !options_.AllAsText) {
+    if (known.CanHavePlan && !isBatch && !result_.WantsTexts) {
         way.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
                                                                  {.Disturbances = protocol.CountDisturbances(),
                                                                   .Transactions = protocol.CountTransactions(),
@@ -164,7 +164,7 @@ bool StatementRun::AddFloatProof(PgRequest& request, const Way& way) const {
     auto& known = GetFirst();
     auto& protocol = connection_.GetProtocol();
     // A procedure may commit, or lock tables before it looks at them.
-    const bool mayHaveFloats = known.HasStyles && !options_.AllAsText && sql_.Type != TParsedSQLType::qtCallProc &&
+    const bool mayHaveFloats = known.HasStyles && !result_.WantsTexts && sql_.Type != TParsedSQLType::qtCallProc &&
                                !connection_.Settings.TypeOptions.WireCompatibleMode && protocol.TransactionStatus() != 'E';
     const auto isText = [](auto format) { return format == TextFormat; };
     if (!mayHaveFloats || !std::ranges::all_of(GetResultFormats(known, way), isText)) return false;
@@ -306,7 +306,7 @@ void StatementRun::AskForLists() {
 }
 
 std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, const Way& way) const {
-    return options_.AllAsText ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, way.IsDescribed);
+    return result_.WantsTexts ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, way.IsDescribed);
 }
 
 // One request: the server runs all of it or nothing. Statements are never put together from values.

@@ -16,10 +16,9 @@
 class TPgSQLConnection;
 
 struct RunOptions {
-    int Item = 0;            // the first one to run of those in the parameter arrays
-    int Items = 1;           // how many of them: all in one request, which runs as a whole or not at all
-    bool AllAsText = false;  // columns come in the server's text form
-    std::string Portal;      // a named one stays open when it has more rows
+    int Item = 0;        // the first one to run of those in the parameter arrays
+    int Items = 1;       // how many of them: all in one request, which runs as a whole or not at all
+    std::string Portal;  // a named one stays open when it has more rows
     std::int32_t RowLimit = 0;
     std::string Cursor;  // the statement is not run but declared as a cursor of this name, which outlasts its transaction
 };
