@@ -94,8 +94,8 @@ void TPgSQLCommand::CheckText() const {
     if (parsed_->AsksForData) throw EPgError(TPgSeverity::sError, NoDataToCopy);
     // The server would count them from 0 again.
     if (std::ssize(parsed_->Bound) > MaxParameters) throw Exception("A statement takes at most 65535 parameters");
-    const auto isMissing = [this](int param) { return param >= Params.Count(); };
-    if (std::ranges::any_of(parsed_->Bound, isMissing)) throw Exception("Invalid parameters specified");
+    const auto isMissing = [this](const auto& marker) { return marker.Param >= Params.Count(); };
+    if (std::ranges::any_of(parsed_->Markers, isMissing)) throw Exception("Invalid parameters specified");
     if (parsed_->HasSeveralStatements && !parsed_->Bound.empty())
         throw Exception("Several statements in one text take no values");
     // The server would find other texts and markers in the statement.
@@ -313,10 +313,7 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
 std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
     std::vector<std::uint32_t> types;
     if (!DescribeParamTypes) return types;
-    for (const int index : parsed_->Bound) {
-        if (index >= Params.Count()) throw Exception("Invalid parameters specified");
-        types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
-    }
+    for (const int index : parsed_->Bound) types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
     return types;
 }
 
@@ -362,7 +359,6 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int ite
     std::size_t copied = 0;
     for (const auto& marker : parsed_->Markers) {
         if (marker.Number > 0) continue;
-        if (marker.Param >= params.Count()) throw Exception("Invalid parameters specified");
         const auto& param = params[marker.Param];
         const auto& value = param.GetItemValue(item);
         const bool isBytes = FamilyOf(param.DataType) == PgFamily::Bytes;
