@@ -216,41 +216,37 @@ bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const EPg
 
 void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& declaredTypes) {
     result_.Restart();
-    std::optional<TextDescriber> describer;
+    TextDescriber describer(connection_, sql_, text, types_, options_, result_);
     try {
-        describer.emplace(connection_, sql_, text, types_, options_, result_);
-        std::vector<KnownStatement> found;
-        for (const auto& known : known_) found.push_back(*known);
         if (declaredTypes.empty()) {
-            FindTypes(*describer, sql_, types_, found, refusal_);
+            FindTypes(describer, sql_, types_, known_, refusal_);
         } else {
-            const auto description = describer->Describe(declaredTypes);
-            for (auto& known : found) {
-                known.DeclaredTypes = declaredTypes;
-                types_.Interpret(description, known);
+            const auto description = describer.Describe(declaredTypes);
+            for (const auto& known : known_) {
+                known->DeclaredTypes = declaredTypes;
+                types_.Interpret(description, *known);
             }
         }
-        for (auto next = found.begin(); const auto& known : known_) {
-            *known = std::move(*next++);
-            known->Changes = changes_;
-        }
-        for (auto& range : ranges_) range.Types = range.Known->DeclaredTypes;
-        if (!HaveSameColumns())
-            throw Exception(
-                "The rows of this batch would return values of several types. Write one type behind the markers, such as "
-                "?::float, or run them one by one");
     } catch (EPgError& error) {
+        Forget();
         error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
         throw;
     }
-    auto& request = describer->GetRequest();
+    for (auto& range : ranges_) {
+        range.Types = range.Known->DeclaredTypes;
+        range.Known->Changes = changes_;
+    }
+    if (!HaveSameColumns())
+        throw Exception(
+            "The rows of this batch would return values of several types. Write one type behind the markers, such as "
+            "?::float, or run them one by one");
     try {
-        AddItems(request, {.IsDescribed = true, .AreTypesSure = !describer->MayHaveMoved()});
+        AddItems(describer.GetRequest(), {.IsDescribed = true, .AreTypesSure = !describer.MayHaveMoved()});
     } catch (const EConvertError&) {
         Forget();  // the text has refused other types, and may take them later
         throw;
     }
-    request.Run();
+    describer.GetRequest().Run();
     result_.Finish();
 }
 

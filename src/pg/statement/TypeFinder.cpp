@@ -189,21 +189,22 @@ std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal
 
 }  // namespace
 
-void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, std::span<KnownStatement> statements,
-               std::optional<EPgError> refusal) {
+void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
+               std::span<const std::shared_ptr<KnownStatement>> statements, std::optional<EPgError> refusal) {
     constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
     for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
         FindTypes(describer, sql, rules, statements.first(maxTexts), {});
     const bool isOne = statements.size() == 1;
     std::optional<StatementDescription> last;  // of the only one, when it has told all
-    if (auto& only = statements.front(); isOne && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
+    if (const auto& only = *statements.front(); isOne && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
         const auto now = describer.TryDescribing(std::array{only.First.Declared, only.DeclaredTypes});
         const bool isSame = !now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes;
         if (isSame) last = now[1];
     }
     const bool isParsed = last.has_value();
     std::list<TypeFinder> finders;
-    for (auto& known : statements) {
+    for (const auto& statement : statements) {
+        auto& known = *statement;
         if (!isParsed) {
             known = rules.GetUnknown(known.Kinds);
             const auto refused = known.DeclaredTypes;
