@@ -119,12 +119,14 @@ bool StatementRun::InOneTrip() {
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
     std::optional<PgRequest> request(std::in_place, protocol, result_);
-    std::exception_ptr failure;
     if (protocol.GetLent()) request->NeedsServer = options_.Items > 1 || GetFirst().IsNew || HasUserTypes(GetFirst());
     connection_.GetInternalTransaction().AddBegin(*request);
     way->ProvesFloats = AddFloatProof(*request, *way);
+    const auto start = ServerPlans::Clock::now();
+    std::exception_ptr failure;
     try {
         AddItems(*request, *way);
+        failure = request->TryRun();
     } catch (const EConvertError&) {
         request.reset();
         Forget();                                          // by now another type may take the value
@@ -133,9 +135,6 @@ bool StatementRun::InOneTrip() {
     } catch (const EPgError&) {
         failure = std::current_exception();  // a long request hears of it while it is sent
     }
-
-    const auto start = ServerPlans::Clock::now();
-    if (!failure) failure = request->TryRun();
     const auto time = ServerPlans::Clock::now() - start;
     if (failure && request->Bound() == 0) {
         try {
@@ -267,14 +266,12 @@ StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes)
 
 // Protocol 2.0 tells them only of rows that a statement returns.
 TPgSQLItemDescs StatementRun::AskForColumns() const {
-    struct final : ResultHandler {
-        void OnFields(const TPgSQLItemDescs& fields) override { Columns = fields; }
-        TPgSQLItemDescs Columns;
-    } answer;
+    CommandResult answer;
+    answer.Descriptions.resize(1);  // that of the query, whose parameters nobody asks for
     const PlainStatement statement(sql_.Text, sql_.HasEscapes);
     const std::vector<std::string> nulls(statement.ParamCount, "NULL");
     TryRunning(connection_.GetProtocol(), "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
-    return answer.Columns;
+    return answer.Descriptions.front().Columns;
 }
 
 // Values
