@@ -17,6 +17,10 @@
 
 namespace {
 
+bool HasAny(const ParameterTypes& types) {
+    return std::ranges::any_of(types, [](auto type) { return type != 0; });
+}
+
 // Whose numbers are others on another server.
 bool HasUserTypes(const KnownStatement& known) {
     const auto isBuiltIn = [](auto type) { return type == 0 || FindBuiltInType(type); };
@@ -85,9 +89,11 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
     for (auto& [begin, end, record, types] : ranges_) {
         auto& known = *record;
         if (!known.IsNew && known.Changes != changes_) {  // the names of the text may mean other tables and functions by now
-            // It has refused the usual types.
+            // The types that are declared do not suit the text.
             if (known.DeclaredTypes != types_.GetUnknown(known.Kinds).DeclaredTypes) return std::nullopt;
-            Forget();
+            // No savepoint protects a batch.
+            const bool isProtected = !isBatch || (!HasAny(known.DeclaredTypes) && protocol.TransactionStatus() != 'T');
+            if (!isProtected || !types_.FitsAnyTables(known, begin, end)) Forget();
         }
         types = types_.FindTypesFor(known, begin, end);
         if ((known.IsNew && isBatch) || !types_.CanRunAtOnce(known, types, begin, end)) return std::nullopt;
@@ -95,13 +101,13 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
     if (!HaveSameColumns()) return std::nullopt;  // as far as known
     Way way;
     auto& known = GetFirst();
-    if (known.IsNew) {
-        const bool declares = std::ranges::any_of(ranges_.front().Types, [](auto type) { return type != 0; });
+    if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
+        const bool declares = HasAny(ranges_.front().Types);
         way.MayBeRefused = declares || types_.MayBeRefused(options_.Item);
         way.IsTrial = way.MayBeRefused && protocol.TransactionStatus() == 'T';
         way.TriesText = declares || types_.MayMissTypes();
     }
-    if (known.CanHavePlan && !isBatch && !result_.WantsTexts) {
+    if (known.CanHavePlan && !way.IsTrial && !isBatch && !result_.WantsTexts) {
         way.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
                                                                  {.Disturbances = protocol.CountDisturbances(),
                                                                   .Transactions = protocol.CountTransactions(),
@@ -199,13 +205,12 @@ bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const EPg
         connection_.FoundRoundedFloats();
         return true;
     }
-    if (!known.IsNew) {
-        if (way.Plan.IsParsed && error.ErrorCode == NoSuchStatement) connection_.GetProtocol().SessionIsLent();  // in another one
-        Forget();
-        return true;
-    }
+    const bool wasKnown = !known.IsNew;
+    if (way.Plan.IsParsed && error.ErrorCode == NoSuchStatement) connection_.GetProtocol().SessionIsLent();  // in another one
+    if (wasKnown) Forget();
+    if (way.IsTrial && !way.TriesText && !request.RefusedValues()) return false;  // the text has ended the transaction
+    if (wasKnown) return true;
     if (request.RefusedValues()) return way.MayBeRefused;
-    if (way.IsTrial && !way.TriesText) return false;  // the text has ended the transaction
     if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
     // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
     return IsAboutTypes(error.ErrorCode) ? way.MayBeRefused : way.IsTrial;

@@ -228,6 +228,15 @@ bool StatementTypes::SpellsMoney(const ParameterTypes& paramTypes, int item, int
     });
 }
 
+bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int end) const {
+    return !HasValue(item, end, [&](auto param, const Variant& value) {
+        const auto type = TypeOfKind(GetKind(value));
+        const bool isStored = GetPlace(param) == MarkerPlace::Column;
+        const bool fitsAny = type == 0 || (isStored ? IsNumberType(type) : IsInteger(type) && IsLeftToServer(param));
+        return known.DeclaredTypes[param] == 0 && !fitsAny;
+    });
+}
+
 std::span<const std::int16_t> StatementTypes::GetResultFormats(const KnownStatement& known, bool isSure) const {
     return !isSure && ReadsTexts(known) ? std::span(&TextFormat, 1) : std::span(known.ResultFormats);
 }

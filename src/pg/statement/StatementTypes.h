@@ -65,6 +65,10 @@ public:
     bool MayMissTypes() const;          // of texts, for f(:v) may be one of many functions
     bool MayBeRefused(int item) const;  // as a new text, which may run in another way
 
+    // Whether the values of these items, if they are not declared, go the same way when the names of the text mean other tables
+    // and functions by now.
+    bool FitsAnyTables(const KnownStatement& known, int item, int end) const;
+
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
 
 private:

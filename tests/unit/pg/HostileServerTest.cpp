@@ -143,9 +143,8 @@ std::string Row(const std::vector<std::string>& values) {
 TEST_F(HostileServerTest, AnswersSomethingElse) {
     const auto asTexts = [this] {  // the driver asks for the text of a value whose type has changed
         Run("CREATE TEMP TABLE t AS SELECT 5 AS v");
-        Run("CREATE FUNCTION pg_temp.change() RETURNS void LANGUAGE sql AS 'ALTER TABLE t ALTER v TYPE int[] USING ARRAY[v]'");
         for (int i = 0; i < 3; ++i) Run("SELECT v FROM t");
-        Run("SELECT pg_temp.change()");
+        Run("ALTER TABLE t ALTER v TYPE int[] USING ARRAY[v]");
         return Failure("SELECT v FROM t");
     };
     const auto batch = [this] {
