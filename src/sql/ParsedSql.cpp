@@ -1,6 +1,7 @@
 #include "sql/ParsedSql.h"
 
 #include <map>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -90,7 +91,11 @@ private:
         while (lexems_[clause].IsOneOf({kwWhere, kwFrom})) clause = FindClause(lexems_, lexems_[clause].Bracket);
         const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && clause != 0;
         const int next = static_cast<int>(sql_.Bound.size()) + 1;
-        const int number = isShared ? numbers_.emplace(std::pair(param, place.Kind), next).first->second : next;
+        // In a * :v and b * :v it may need two types.
+        const int other = lexems_[marker].Border == marker - 1 ? marker + 2 : marker - 2;
+        auto beside = place.Kind == MarkerPlace::Operand ? LowerAscii(lexems_[other].Text) : std::string();
+        const int number =
+            isShared ? numbers_.emplace(std::tuple(param, place.Kind, std::move(beside)), next).first->second : next;
         if (number == next) sql_.Places.push_back(place);
         return number;
     }
@@ -101,8 +106,8 @@ private:
     const bool readsBlocks_;
     const bool isGrouped_ = lexems_.Has(kwGroup) || lexems_.Has(kwDistinct);
     int questions_ = 0;
-    std::unordered_map<std::string, int> params_;         // by lower-case name
-    std::map<std::pair<int, MarkerPlace>, int> numbers_;  // that markers share
+    std::unordered_map<std::string, int> params_;                       // by lower-case name
+    std::map<std::tuple<int, MarkerPlace, std::string>, int> numbers_;  // that markers share
 };
 
 }  // namespace

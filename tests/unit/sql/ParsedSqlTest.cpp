@@ -52,7 +52,8 @@ TEST(CommandText, MergesEqualMarkersWhereRowsAreGrouped) {
     const std::pair<const char*, const char*> cases[] = {
         {"SELECT f(:u, a), :b FROM t WHERE :u IS NULL OR c = :u GROUP BY f(:U, a), :b::int",
          "SELECT f($1, a), $2 FROM t WHERE $3 IS NULL OR c = $4 GROUP BY f($1, a), $5::int"},
-        {"SELECT round(a / :a, 1) FROM t GROUP BY a / :a", "SELECT round(a / $1, 1) FROM t GROUP BY a / $1"},
+        {"SELECT round(a / :a, 1), sum(b * :a) FROM t GROUP BY A / :a",
+         "SELECT round(a / $1, 1), sum(b * $2) FROM t GROUP BY A / $1"},
         {"SELECT DISTINCT a + :a FROM t ORDER BY a + :a", "SELECT DISTINCT a + $1 FROM t ORDER BY a + $1"},
         {"SELECT a / :a FROM t WHERE b = :a OR (c = :a) GROUP BY a / :a",
          "SELECT a / $1 FROM t WHERE b = $2 OR (c = $3) GROUP BY a / $1"},
