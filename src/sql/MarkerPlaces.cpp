@@ -156,6 +156,7 @@ SqlPlace FindPlace(const SqlLexems& lexems, int marker) {
 }
 
 std::pair<int, int> FindSum(const SqlLexems& lexems, int marker) {
+    for (int end = marker + 1; lexems[marker - 1].Code == syOpen && lexems[marker - 1].End == end; ++end) --marker;  // (:a)
     const int border = lexems[marker].Border, end = lexems[border].Next;
     const int last = (end > 0 ? end : lexems.Count()) - 1;
     // SELECT a < :a + 7 soon: behind an operand stands the name of the column.

@@ -28,6 +28,7 @@ std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::
             replacesAll || (sql.Places[param].IsInSum && !(kinds[param] != 0 && sql.Places[param].IsDifference));
         if (!isReplaced) continue;
         const auto [first, last] = FindSum(lexems, lexems.FindAt(marker.Start));
+        if (lexems[first].Start < copied) continue;  // a + (:b * c) + :d
         text.append(sql.Text, copied, lexems[first].Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
         copied = lexems[last].Start + lexems[last].Text.size();
     }

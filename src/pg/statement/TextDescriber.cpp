@@ -83,13 +83,13 @@ std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const P
     } catch (const EPgError& error) {
         refusal_ = error;
         refusal_->Position -= static_cast<int>(text_.size() - sql_.Text.size());  // a DECLARE in front
-        if (!IsAboutTypes(error.ErrorCode) && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
+        if (!IsAboutTypes(error.ErrorCode) && !((isTrial || other) && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();
         result_.Restart();
         if (!UndoAttempt(protocol, status, isTrial)) throw;
     }
     Begin();
     // What is wrong in itself ends the transaction, and frees its locks.
-    if (!IsAboutTypes(refusal_->ErrorCode)) request_->Describe(text, declaredTypes.back());
+    if (!other && !IsAboutTypes(refusal_->ErrorCode)) request_->Describe(text, declaredTypes.back());
     return {};
 }
