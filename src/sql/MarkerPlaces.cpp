@@ -36,7 +36,8 @@ public:
         const auto isNumber = [&](int term) { return term == 0 || lexems_[term].IsOneOf({MarkerCode, lkNumber}); };
         const bool isSpan =
             lexems_[right_ + 1].Code == syColon || lexems_[right_ + 2].IsOneOf({"INTERVAL"});  // 2 * interval '1 hour'
-        if (left_ || right_) return isNumber(left_) && isNumber(right_) && !isSpan ? MarkerPlace::Alone : MarkerPlace::Operand;
+        if ((left_ || right_) && isNumber(left_) && isNumber(right_) && !isSpan) return MarkerPlace::Alone;
+        if (left_ || right_) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Operand;
         if (before.Code == lkSymbol || behind.Code == lkSymbol) return MarkerPlace::Operand;
         if (behind.IsBorder() && IsStored()) return MarkerPlace::Column;
         if (HasType(other)) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Compared;

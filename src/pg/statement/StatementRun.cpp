@@ -323,7 +323,7 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
             if (isNew) {
                 ParameterTypes types;
                 for (int row = 0; row < rows; ++row) types.insert(types.end(), range.Types.begin(), range.Types.end());
-                protocol.CloseStatementLater(name = protocol.NewName());
+                if (names.size() > 1) protocol.CloseStatementLater(name = protocol.NewName());
                 request.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), types);
             }
             const auto& portal = way.IsTrial ? name : options_.Portal;

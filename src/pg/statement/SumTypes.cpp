@@ -12,6 +12,9 @@
 
 namespace {
 
+// A difference of moments is none.
+bool IsSum(const SqlPlace& place, std::uint32_t kind) { return place.IsInSum && (kind == 0 || !place.IsDifference); }
+
 // The text with each of these markers in the place of the sum around it. Others in that sum are gone, and get any type.
 std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::span<const std::size_t> params, bool replacesAll,
                         ParameterTypes& types) {
@@ -24,9 +27,7 @@ std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::
         if (isGone) types[param] = oidText;
         if (isGone || !std::ranges::binary_search(params, param)) continue;
         types[param] = 0;
-        const bool isReplaced =
-            replacesAll || (sql.Places[param].IsInSum && !(kinds[param] != 0 && sql.Places[param].IsDifference));
-        if (!isReplaced) continue;
+        if (!replacesAll && !IsSum(sql.Places[param], kinds[param])) continue;
         const auto [first, last] = FindSum(lexems, lexems.FindAt(marker.Start));
         if (lexems[first].Start < copied) continue;  // a + (:b * c) + :d
         text.append(sql.Text, copied, lexems[first].Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
@@ -112,7 +113,8 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
     for (const auto param : asked) {
         const auto& place = sql.Places[param];
         const bool isAlike = known.Kinds[param] == 0 || inferred[param] == oidDate || IsMoment(inferred[param]);
-        isClear &= place.IsInSum ? isAlike && HasSum(place, known.DeclaredTypes[param]) : found[param] == inferred[param];
+        isClear &= IsSum(place, known.Kinds[param]) ? isAlike && HasSum(place, known.DeclaredTypes[param])
+                                                    : found[param] == inferred[param];
     }
     return isClear ? std::optional(descriptions[0]) : std::nullopt;
 }
