@@ -4,7 +4,6 @@
 #include "net/Transport.h"
 #include "net/Vio.h"
 #include "pg/protocol/OpenStream.h"
-#include "pg/protocol/Protocol.h"
 #include "pg/values/PgError.h"
 
 namespace {
@@ -38,16 +37,8 @@ void CancelTarget::Cancel() const {
     SendCancelRequest();
 }
 
-CancelWatch::CancelWatch(TPgSQLProtocol& protocol)
-    : protocol_(protocol),
-      target_(protocol.Watch ? nullptr : protocol.GetCancelTarget()),
-      before_(target_ ? target_->wishes_.load() : 0) {
-    if (!protocol.Watch) protocol.Watch = this;
-}
-
-CancelWatch::~CancelWatch() {
-    if (protocol_.Watch == this) protocol_.Watch = nullptr;
-}
+CancelWatch::CancelWatch(std::shared_ptr<const CancelTarget> target)
+    : target_(std::move(target)), before_(target_ ? target_->wishes_.load() : 0) {}
 
 void CancelWatch::Repeat() {
     const auto* outerCheck = checks_.Outer();

@@ -10,7 +10,6 @@
 #include "runtime/Bytes.h"
 #include "runtime/TimeLimit.h"
 
-class TPgSQLProtocol;
 struct TransportPlan;
 
 // Ends what a session is doing, from any thread and without touching the session.
@@ -35,19 +34,16 @@ private:
 };
 
 // Lives while a statement runs, on the thread that runs it. A server that is still taking in values does not hear a request to
-// cancel. So whoever sends them has to ask here, and the request is made again each second until the statement has ended. Of
-// several within each other the outermost one does that.
+// cancel. So whoever sends them has to ask here, and the request is made again each second until the statement has ended.
 class CancelWatch {
 public:
-    explicit CancelWatch(TPgSQLProtocol& protocol);
-    ~CancelWatch();
+    explicit CancelWatch(std::shared_ptr<const CancelTarget> target);
 
     bool IsCancelled() const { return target_ && target_->wishes_ != before_; }
 
 private:
     void Repeat();
 
-    TPgSQLProtocol& protocol_;
     const std::shared_ptr<const CancelTarget> target_;
     const std::uint32_t before_;
     std::chrono::steady_clock::time_point next_{};  // none yet

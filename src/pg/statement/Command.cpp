@@ -137,20 +137,18 @@ void TPgSQLCommand::Execute() {
 
 void TPgSQLCommand::Execute(RowReader& reader, int items) {
     TellExecuted([&] {
-        if (items == 1) return RunItems(reader, {});
-        reader.WantsCounts = WantsOutputs(*this);
-        if (CanBatch()) {
+        reader.WantsCounts = items != 1 && WantsOutputs(*this);
+        if (items != 1 && CanBatch()) {
             CheckBatch(items);
             return RunItems(reader, {.Items = items});
         }
         const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
+        if (items == 1) return RunItems(reader, {});
         FindParams();
         const Running running(*this);
-        const auto session = connection_.GetSession();
-        const CancelWatch watch(session->Protocol);
         std::int64_t rowsAffected = 0;
         for (int item = 0; item < items; ++item) {
-            if (watch.IsCancelled()) throw EPgError(CancelledError());
+            if (connection_.GetSession()->Protocol.IsCancelled()) throw EPgError(CancelledError());
             RunItems(reader, {.Item = item});
             rowsAffected += rowsAffected_;
         }
@@ -229,6 +227,14 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 
 namespace {
 
+// Others may read beside this session, and the statement must not wait for their tables.
+std::optional<PgSideReaders::Watch> KeepTablesFree(TPgSQLConnection& connection, const ParsedSql& sql) {
+    auto& readers = connection.GetSession()->SideReaders;
+    if (!readers.Any()) return std::nullopt;
+    if (!sql.IsQuery() || !sql.CallsOnlyKnownFunctions) readers.LeaveTables();
+    return std::optional<PgSideReaders::Watch>(std::in_place, readers, connection.GetProtocol().GetProcessID());
+}
+
 // The server does not report what such a statement has set.
 void NoteSettings(TPgSQLConnection& connection, const ParsedSql& sql) {
     const auto session = connection.GetSession();  // a handler may have closed it
@@ -255,10 +261,7 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
     const TPgSQLTransaction::Statement statement(transaction, isWork);
     const bool hasFailed = protocol.TransactionStatus() == 'E';
     const TimedRun running(*this);  // what undoes the statement has time of its own
-    // Others may read beside this session, and the statement must not wait for their tables.
-    auto& readers = connection_.GetSession()->SideReaders;
-    if (!parsed_->IsQuery() || !parsed_->CallsOnlyKnownFunctions) readers.LeaveTables();
-    const PgSideReaders::Watch watch(readers, protocol.GetProcessID());
+    const auto readers = KeepTablesFree(connection_, *parsed_);
     result.Begin(*parsed_);
     Send(result, options);
     NoteSettings(connection_, *parsed_);
@@ -378,13 +381,23 @@ void TPgSQLCommand::BreakExec() {
     if (runs_ > 0) connection_.CancelQuery();
 }
 
+TPgSQLCommand::Running::Running(TPgSQLCommand& command) : Breakable(command), session_(command.connection_.GetSession()) {
+    ++command_.textUses_;
+    auto& protocol = session_->Protocol;
+    if (!protocol.Watch) protocol.Watch = &watch_.emplace(protocol.GetCancelTarget());
+}
+
+TPgSQLCommand::Running::~Running() {
+    if (watch_) session_->Protocol.Watch = nullptr;
+    --command_.textUses_;
+}
+
 TPgSQLCommand::TimedRun::TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session)
     : Running(command),
-      session_(session ? std::move(session) : command.connection_.GetSession()),
-      watch_(session_->Protocol),
+      asked_(session ? std::move(session) : session_),
       deadline_(AfterSeconds(command.CommandTimeout)),
       tell_([this] {
-          if (!session_->Protocol.IsBroken() || deadline_.Left() != 0) return;
+          if (!asked_->Protocol.IsBroken() || deadline_.Left() != 0) return;
           const Farewell farewell;
           command_.connection_.CancelQuery();
       }) {}

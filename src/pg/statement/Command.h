@@ -146,7 +146,7 @@ private:
     TPgSQLItemDescs columns_;
     std::int64_t lastOid_ = 0;
     std::mutex breakMutex_;
-    std::atomic<int> runs_ = 0;      // one may run inside the other
+    int runs_ = 0;                   // one may run inside the other
     std::atomic<int> textUses_ = 0;  // by runs of its own
     bool isCallKnown_ = false;       // the catalog was not asked for the last call
     int nextCursor_ = 0;             // the parameter behind the one that was found last
@@ -156,21 +156,30 @@ private:
 // command instead.
 class TPgSQLCommand::Breakable {
 public:
-    explicit Breakable(TPgSQLCommand& command) : command_(command) { ++command_.runs_; }
-    ~Breakable() {
-        const std::lock_guard guard(command_.breakMutex_);
-        --command_.runs_;
-    }
+    explicit Breakable(TPgSQLCommand& command) : command_(command) { Add(1); }
+    ~Breakable() { Add(-1); }
     Breakable(const Breakable&) = delete;
 
 protected:
     TPgSQLCommand& command_;
+
+private:
+    void Add(int runs) {
+        const std::lock_guard guard(command_.breakMutex_);
+        command_.runs_ += runs;
+    }
 };
 
 class TPgSQLCommand::Running : public Breakable {
 public:
-    explicit Running(TPgSQLCommand& command) : Breakable(command) { ++command_.textUses_; }
-    ~Running() { --command_.textUses_; }
+    explicit Running(TPgSQLCommand& command);
+    ~Running();
+
+protected:
+    const std::shared_ptr<PgSession> session_;
+
+private:
+    std::optional<CancelWatch> watch_;  // of the outermost one
 };
 
 // When the time is over, waiting fails and costs the session. The server does not know that nobody waits any more: it is told, or
@@ -181,8 +190,7 @@ public:
     explicit TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session = nullptr);
 
 private:
-    const std::shared_ptr<PgSession> session_;
-    const CancelWatch watch_;
+    const std::shared_ptr<PgSession> asked_;
     const Deadline deadline_;
     const OnFailure<std::function<void()>> tell_;  // has time of its own
     const TimeLimit limit_{deadline_};

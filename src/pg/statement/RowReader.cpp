@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "pg/format/ValueObject.h"
+#include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
