@@ -15,6 +15,14 @@ namespace {
 // A difference of moments is none.
 bool IsSum(const SqlPlace& place, std::uint32_t kind) { return place.IsInSum && (kind == 0 || !place.IsDifference); }
 
+// Of a function that may mean it in another way than the column.
+bool IsArgument(const SqlLexems& lexems, int first) {
+    const int bracket = lexems[first].Bracket;
+    const auto& name = lexems[bracket - 1];
+    return lexems[bracket].Code == syOpen && name.IsWord() && !name.IsKeyword() &&
+           !name.IsOneOf({"coalesce", "greatest", "least"});
+}
+
 // The text with each of these markers in the place of the sum around it. Others in that sum are gone, and get any type.
 std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::span<const std::size_t> params, bool replacesAll,
                         ParameterTypes& types) {
@@ -29,7 +37,8 @@ std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::
         types[param] = 0;
         if (!replacesAll && !IsSum(sql.Places[param], kinds[param])) continue;
         const auto [first, last] = FindSum(lexems, lexems.FindAt(marker.Start));
-        if (lexems[first].Start < copied) continue;  // a + (:b * c) + :d
+        const bool isInAnother = lexems[first].Start < copied;  // a + (:b * c) + :d
+        if (isInAnother || IsArgument(lexems, first)) continue;
         text.append(sql.Text, copied, lexems[first].Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
         copied = lexems[last].Start + lexems[last].Text.size();
     }
