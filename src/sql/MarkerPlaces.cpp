@@ -31,9 +31,13 @@ public:
     MarkerPlace Find() const {
         const auto &before = lexems_[before_], &behind = lexems_[behind_], &other = lexems_[other_];
         if (behind.Code == syColon || (behind.Code == kwAs && lexems_[before_ - 1].IsOneOf({"CAST"}))) return MarkerPlace::Cast;
+        // AT TIME ZONE does what a function does, before anything is added.
+        if (behind.IsOneOf({"AT"}) || before.IsOneOf({"ZONE"})) return MarkerPlace::Argument;
         const auto isNumber = [&](int term) { return term == 0 || lexems_[term].IsOneOf({MarkerCode, lkNumber}); };
-        if (left_ || right_) return isNumber(left_) && isNumber(right_) ? MarkerPlace::Alone : MarkerPlace::Operand;
-        if (behind.IsOneOf({"AT"})) return MarkerPlace::Argument;  // AT TIME ZONE does what a function does
+        const bool isSpan =
+            lexems_[right_ + 1].Code == syColon || lexems_[right_ + 2].IsOneOf({"INTERVAL"});  // 2 * interval '1 hour'
+        if ((left_ || right_) && isNumber(left_) && isNumber(right_) && !isSpan) return MarkerPlace::Alone;
+        if (left_ || right_) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Operand;
         if (before.Code == lkSymbol || behind.Code == lkSymbol) return MarkerPlace::Operand;
         if (behind.IsBorder() && IsStored()) return MarkerPlace::Column;
         if (HasType(other)) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Compared;
@@ -44,20 +48,24 @@ public:
     }
 
     // The server has no round(a, 2) and a % b for a float8.
-    bool IsRounded() const {
-        if (lexems_[before_].Text == "%" || lexems_[behind_].Text == "%") return true;
+    bool IsExact(MarkerPlace place) const {
         int bracket = lexems_[before_ + 1].Bracket;
+        if (place == MarkerPlace::Argument) return lexems_[bracket - 1].IsOneOf({"mod", "div"});
+        if (place != MarkerPlace::Operand && place != MarkerPlace::Alone) return false;
+        if (lexems_[before_].Text == "%" || lexems_[behind_].Text == "%") return true;
         while (bracket > 0 && !lexems_[bracket - 1].IsOneOf({"round", "trunc"})) bracket = lexems_[bracket].Bracket;
         return bracket > 0 && lexems_[bracket].HasSeveral;
     }
 
-    // A difference of moments is none, and a quotient of texts is one of integers, as it is of constants.
+    // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
-        const auto &sign = lexems_[behind_], &right = lexems_[right_];
-        const bool isMoment = IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
         return (left_ || right_) && (!left_ || lexems_[before_].IsOneOf({"+", "*"})) &&
-               (!right_ || sign.IsOneOf({"+", "*"}) || (sign.Text == "-" && !isMoment)) &&
+               (!right_ || lexems_[behind_].IsOneOf({"+", "*", "-"})) &&
                (IsStored() || (HasType(lexems_[other_]) && !IsReckoned()));
+    }
+    bool IsDifference() const {
+        const auto& right = lexems_[right_];
+        return lexems_[behind_].Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
     }
     bool IsBesideConstants() const {
         const auto isConstant = [&](int term, int sign, int next) {
@@ -82,7 +90,7 @@ private:
         const auto &border = lexems_[lexem - 1], &bracket = lexems_[lexems_[lexem].Bracket], &behind = lexems_[bracket.End + 1];
         const bool isWhole = behind.IsBorder() || behind.Code == ComparisonCode || (behind.Code == syColon && bracket.HasSeveral);
         return isWhole && bracket.Code == syOpen && !IsCall(lexems_[lexem].Bracket) && lexems_[lexem].Clause == 0 &&
-               border.IsOneOf({syOpen, syComma}) && border.Comparison == 0;
+               border.IsOneOf({syOpen, syComma}) && lexems_[border.Next].Code != ComparisonCode;
     }
 
     // The word for what the marker, its sum or its row is compared with or put into. 0 if there is none.
@@ -94,8 +102,8 @@ private:
                 other = IsCall(lexems_[other].Bracket) ? lexems_[other].Bracket - 1 : other - 1;
             return other;
         }
-        other = lexems_[lexems_[before_ + 1].Border].Comparison;
-        if (other == 0) return lexems_[value_ - 1].Code == AssignmentCode ? value_ - 2 : 0;
+        other = lexems_[other].Next;
+        if (lexems_[other].Code != ComparisonCode) return lexems_[value_ - 1].Code == AssignmentCode ? value_ - 2 : 0;
         if (lexems_[other].IsOneOf({"IN"})) return 0;
         while (lexems_[++other].Code == syOpen) {
         }
@@ -127,7 +135,8 @@ private:
                           "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
             return MarkerPlace::Anything;
         }
-        return name.IsOneOf({"mod", "div"}) ? MarkerPlace::Exact : MarkerPlace::Argument;
+        const bool isSecond = lexems_[before_].IsOneOf({syComma, kwFrom});
+        return isSecond && name.IsOneOf({"date_trunc", "date_part", "extract"}) ? MarkerPlace::Moment : MarkerPlace::Argument;
     }
 
     const SqlLexems& lexems_;
@@ -144,17 +153,13 @@ private:
 SqlPlace FindPlace(const SqlLexems& lexems, int marker) {
     const PlaceFinder finder(lexems, marker);
     const auto place = finder.Find();
-    const bool isNumber = place == MarkerPlace::Operand || place == MarkerPlace::Alone;
-    return {isNumber && finder.IsRounded() ? MarkerPlace::Exact : place, finder.IsInSum(), finder.IsBesideConstants()};
+    return {place, finder.IsExact(place), finder.IsInSum(), finder.IsDifference(), finder.IsBesideConstants()};
 }
 
 std::pair<int, int> FindSum(const SqlLexems& lexems, int marker) {
-    const int border = lexems[marker].Border;
-    const auto isEnd = [&](const SqlLexem& lexem) {
-        return lexem.Border == border && (lexem.IsBorder() || lexem.Code == ComparisonCode);
-    };
-    int last = marker;
-    while (last + 1 < lexems.Count() && !isEnd(lexems[last + 1])) ++last;
+    for (int end = marker + 1; lexems[marker - 1].Code == syOpen && lexems[marker - 1].End == end; ++end) --marker;  // (:a)
+    const int border = lexems[marker].Border, end = lexems[border].Next;
+    const int last = (end > 0 ? end : lexems.Count()) - 1;
     // SELECT a < :a + 7 soon: behind an operand stands the name of the column.
     const bool isNamed = lexems[last].IsWord() && lexems[lexems[last].Clause].IsOneOf({kwSelect, kwReturning}) &&
                          (lexems[last - 1].IsWord() || lexems[last - 1].IsOneOf({lkNumber, lkString, syClose, syCloseSquare}));
@@ -164,10 +169,4 @@ std::pair<int, int> FindSum(const SqlLexems& lexems, int marker) {
 int FindClause(const SqlLexems& lexems, int lexem) {
     while (lexem > 0 && lexems[lexem].Clause == 0) lexem = lexems[lexem].Bracket;
     return lexems[lexem].Clause;
-}
-
-bool IsCondition(const SqlLexems& lexems, int marker) {
-    int clause = FindClause(lexems, marker);
-    while (lexems[clause].IsOneOf({kwWhere, kwFrom})) clause = FindClause(lexems, lexems[clause].Bracket);
-    return clause == 0;
 }

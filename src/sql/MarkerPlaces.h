@@ -13,14 +13,16 @@ enum class MarkerPlace : std::uint8_t {
     Anything,    // any type is right there, and the server finds none: :a IS NULL, concat(:a)
     Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v, 1 + :a / 100, CASE WHEN a THEN :a ELSE :b END
     Operand,     // a + :a, a || :a
-    Exact,       // the same where no float8 is taken: a % :a, round(a * :a, 2), mod(a, :a)
     Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone
+    Moment,      // the same where a text can only be a moment: date_trunc('month', :a), extract(dow FROM :a)
     Expression,  // any other part of one: coalesce(a, :a), :a = :b
 };
 
 struct SqlPlace {
     MarkerPlace Kind = MarkerPlace::Expression;
+    bool IsExact = false;            // no float8 is taken there: a % :a, round(a * :a, 2), mod(a, :a)
     bool IsInSum = false;            // which is compared or stored as a whole: a < :a + 7
+    bool IsDifference = false;       // perhaps of two moments: :a - b
     bool IsBesideConstants = false;  // it is added to nothing but whole numbers and intervals
 };
 
@@ -32,7 +34,3 @@ std::pair<int, int> FindSum(const SqlLexems& lexems, int marker);
 
 // The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between. 0 when there is none.
 int FindClause(const SqlLexems& lexems, int lexem);
-
-// Whether the marker stands in FROM or WHERE and in no other part of a query around that. Only what is read later is grouped, and
-// there the server compares expressions.
-bool IsCondition(const SqlLexems& lexems, int marker);

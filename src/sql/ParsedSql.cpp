@@ -1,7 +1,7 @@
 #include "sql/ParsedSql.h"
 
 #include <map>
-#include <span>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -10,98 +10,29 @@
 
 namespace {
 
-using enum TParsedSQLType;
-
 bool ContinuesWord(char c) { return IsLetter(c) || IsDigit(c) || c == '_' || c == '$' || (c & 0x80); }
 
-// What a statement is, by the codes of its lexemes outside brackets.
-TParsedSQLType FindType(std::span<const int> codes) {
-    if (!codes.empty() && codes[0] == kwWith) {
-        constexpr int statements[] = {kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge};
-        codes = codes.subspan(std::ranges::find_first_of(codes, statements) - codes.begin());
-        if (codes.empty()) return qtSelect;
-    }
-    const auto has = [&](std::initializer_list<int> part) { return !std::ranges::search(codes, part).empty(); };
-    const auto isStream = [&](int direction) { return has({direction, kwStdin}) || has({direction, kwStdout}); };
-    const bool isReturning = has({kwReturning});
-    switch (codes.empty() ? lkEnd : codes[0]) {
-        case kwSelect:
-            return has({kwInto}) ? qtSelectInto : has({kwFrom}) ? qtSelect : qtSelectProc;
-        case kwInsert:
-            if (has({kwOn, kwConflict})) return isReturning ? qtInsertOnConflictReturning : qtInsertOnConflict;
-            return isReturning ? qtInsertReturning : qtInsert;
-        case kwUpdate:
-            return isReturning ? qtUpdateReturning : qtUpdate;
-        case kwDelete:
-            return isReturning ? qtDeleteReturning : qtDelete;
-        case kwMerge:
-            return qtMerge;
-        case syOpen:
-        case kwShow:
-            return qtSelect;
-        case kwCall:
-            return qtCallProc;
-        case kwExecute:
-            return qtExecuteBlock;
-        case kwCopy:  // the server takes STDIN and STDOUT for both directions
-            return isStream(kwFrom) ? qtCopyIn : isStream(kwTo) ? qtCopyOut : qtUnknown;
-        default:
-            return qtUnknown;
-    }
-}
-
-void ReadStatements(const SqlLexems& lexems, ParsedSql& sql) {
-    std::vector<int> codes;
-    codes.reserve(lexems.Count());
-    for (int next = 1, statements = 0; next <= lexems.Count(); ++next) {
-        const auto& lexem = lexems[next];
-        sql.HasDollarQuotes |= lexem.Code == lkString && lexem.Text[0] == '$';
-        if (lexem.Bracket != 0) continue;
-        if (!lexem.IsOneOf({lkEnd, sySemicolon})) {
-            codes.push_back(lexem.Code);
-            continue;
-        }
-        const auto type = FindType(codes);
-        if (statements++ == 0) sql.Type = type;
-        sql.HasSeveralStatements |= statements > 1 && !codes.empty();
-        sql.AsksForData |= type == qtCopyIn;
-        codes.clear();
-    }
-}
-
-// Whether the lexeme is a marker, a literal, DEFAULT, a sign, or part of a cast. Other expressions could look at the rows before.
-bool IsConstant(const SqlLexems& lexems, int number) {
-    const auto &lexem = lexems[number], &before = lexems[number - 1];
-    if (lexem.Code == syOpen) return before.Code >= kwFirstType && lexems[number - 2].Code == syColon;  // ::numeric(10, 2)
-    if (lexem.IsWord() && (lexem.Code >= kwFirstType || before.IsOneOf({syColon, syDot}))) return true;
-    return lexem.IsOneOf({MarkerCode, lkNumber, lkString, syComma, syColon, syDot, syClose, syOpenSquare, syCloseSquare}) ||
-           lexem.IsOneOf({"-", "+", "DEFAULT", "NULL", "TRUE", "FALSE"});
-}
-
 // Finds the one row of an INSERT ... VALUES, unless anything makes a list of such rows mean something else: ON CONFLICT, say, or
-// markers elsewhere.
-void FindRow(const SqlLexems& lexems, std::size_t textSize, ParsedSql& sql) {
-    if (sql.HasSeveralStatements || lexems[1].Code != kwInsert || lexems[2].Code != kwInto) return;
-    std::string table;
-    int next = 3;
-    for (; lexems[next].Code == (next % 2 == 1 ? lkIdent : syDot); ++next) table += lexems[next].Text;  // schema.table
-    if (!lexems[next].IsOneOf({syOpen, kwValues})) return;
-    for (; lexems[next].Code != kwValues || lexems[next].Bracket > 0; ++next) {
-        const auto& lexem = lexems[next];
-        if (lexem.IsOneOf({MarkerCode, lkEnd}) || (lexem.Bracket == 0 && lexem.IsKeyword())) return;
-    }
-    const int row = next + 1, end = lexems[row].End;
-    for (next = row + 1; next < end; ++next) {
-        if (!IsConstant(lexems, next)) return;
-    }
+// a function, which could look at the rows before.
+void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
+    if (sql.HasSeveralStatements || lexems[1].Code != kwInsert) return;
+    int row = 3;
+    for (; lexems[row].IsOneOf({lkIdent, syDot}); ++row) sql.InsertTable += lexems[row].Text;
+    while (row < lexems.Count() && (lexems[row - 1].Code != kwValues || lexems[row - 1].Clause != 1)) ++row;
+    const int end = lexems[row].End;
     if (end == 0 || !lexems[end + 1].IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
-    for (next = end + 1; lexems[next].Code != lkEnd; ++next) {
-        if (lexems[next].IsOneOf({MarkerCode, syOpen}) || lexems[next].Text.starts_with("\\?")) return;
+    for (int next = row + 1; next < lexems.Count(); ++next) {
+        const bool isCall = lexems[next].Code == syOpen && lexems[next - 1].Code < kwFirstType;  // unlike numeric(10, 2)
+        if (isCall || lexems[next].Text == "$") return;  // the text's own $1 is the same in all rows
     }
-    // Around the row the text is the same.
-    sql.ValuesStart = lexems[row].Start;
-    sql.ValuesEnd = sql.Text.size() - (textSize - lexems[end].Start - 1);
-    sql.InsertTable = std::move(table);
+    const auto isClear = [](const SqlPlace& place) {  // others may need a type
+        return place.Kind == MarkerPlace::Column || place.Kind == MarkerPlace::Cast;
+    };
+    if (!std::ranges::all_of(sql.Places, isClear)) return;
+    const auto before = text.substr(0, lexems[row].Start), behind = text.substr(lexems[end].Start + 1);
+    if (!sql.Text.starts_with(before) || !sql.Text.ends_with(behind)) return;  // there are markers, too
+    sql.ValuesStart = before.size();
+    sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
 // Writes the text for the server, and gives each marker its parameter.
@@ -125,10 +56,10 @@ public:
                 copyTo(lexem.Start + isInSlice);
                 if (copied > 0 && ContinuesWord(text[copied - 1])) sql_.Text += ' ';
                 const int param = FindParam(lexem.Text.substr(isInSlice));
-                sql_.AddMarker({.Param = param, .Number = depth > 0 ? 0 : FindNumber(i, param), .HasName = lexem.Text != "?"});
+                sql_.AddMarker(param, depth > 0 ? 0 : FindNumber(i, param), lexem.Text != "?");
                 copied = lexem.Start + lexem.Text.size();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
-            } else if (lexem.Code == lkSymbol && lexem.Text.starts_with("\\?")) {
+            } else if (lexem.Text == "\\?") {
                 copyTo(lexem.Start);
                 ++copied;
             } else if (lexem.Code == lkString && lexem.Text[0] == '$' && depth < maxDepth) {
@@ -153,16 +84,19 @@ private:
         return param;
     }
 
+    // Where rows are grouped or told apart, the server compares expressions. FROM and WHERE are done by then.
     int FindNumber(int marker, int param) {
         const auto place = FindPlace(lexems_, marker);
+        int clause = FindClause(lexems_, marker);
+        while (lexems_[clause].IsOneOf({kwWhere, kwFrom})) clause = FindClause(lexems_, lexems_[clause].Bracket);
+        const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && clause != 0;
         const int next = static_cast<int>(sql_.Bound.size()) + 1;
-        const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && !IsCondition(lexems_, marker);
-        int own = next;
-        int& number = isShared ? numbers_.emplace(std::pair(param, place.Kind), next).first->second : own;
-        if (number == next) {
-            sql_.Bound.push_back(param);
-            sql_.Places.push_back(place);
-        }
+        // In a * :v and b * :v it may need two types.
+        const int other = lexems_[marker].Border == marker - 1 ? marker + 2 : marker - 2;
+        auto beside = place.Kind == MarkerPlace::Operand ? LowerAscii(lexems_[other].Text) : std::string();
+        const int number =
+            isShared ? numbers_.emplace(std::tuple(param, place.Kind, std::move(beside)), next).first->second : next;
+        if (number == next) sql_.Places.push_back(place);
         return number;
     }
 
@@ -170,11 +104,10 @@ private:
     const SqlLexems& lexems_;
     const bool mergeByName_;
     const bool readsBlocks_;
-    // The server compares expressions where rows are grouped or told apart.
     const bool isGrouped_ = lexems_.Has(kwGroup) || lexems_.Has(kwDistinct);
     int questions_ = 0;
-    std::unordered_map<std::string, int> params_;         // by lower-case name
-    std::map<std::pair<int, MarkerPlace>, int> numbers_;  // that markers share
+    std::unordered_map<std::string, int> params_;                       // by lower-case name
+    std::map<std::tuple<int, MarkerPlace, std::string>, int> numbers_;  // that markers share
 };
 
 }  // namespace
@@ -189,37 +122,14 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
         TextWriter(sql, lexems, mergeByName, markers == SqlMarkers::All).Write(text, lexems, 0);
     }
     static_cast<TextFacts&>(sql) = ReadFacts(lexems, sql.Text);
-    ReadStatements(lexems, sql);
-    if (markers != SqlMarkers::None) FindRow(lexems, text.size(), sql);  // else nobody knows where the values stand
+    FindRow(lexems, text, sql);
     return sql;
 }
 
-void ParsedSql::AddMarker(SqlMarker marker) {
-    marker.Start = Text.size();
-    Text.append("$").append(std::to_string(marker.Number));
-    marker.End = Text.size();
-    Markers.push_back(marker);
-    HasDollarMarkers |= marker.Number == 0;
-}
-
-void ParsedSql::AddLastParam() {
-    const auto param = static_cast<int>(Params.size()) - 1;
-    Bound.push_back(param);
-    AddMarker({.Param = param, .Number = static_cast<int>(Bound.size())});
-}
-
-bool IsDML(TParsedSQLType type) {
-    constexpr TParsedSQLType types[] = {qtInsert,          qtUpdate,          qtDelete,           qtInsertReturning,
-                                        qtUpdateReturning, qtDeleteReturning, qtInsertOnConflict, qtInsertOnConflictReturning,
-                                        qtMerge,           qtCallProc,        qtSelectProc};
-    return std::ranges::find(types, type) != std::end(types);
-}
-
-bool ParsedSql::IsQuery() const { return IsDML(Type) || Type == qtSelect; }
-
-bool ParsedSql::ChangesData() const { return IsDML(Type) && Type != qtSelectProc; }
-
-bool ParsedSql::AddsRows() const {
-    constexpr TParsedSQLType types[] = {qtInsert, qtInsertReturning, qtInsertOnConflict, qtInsertOnConflictReturning, qtMerge};
-    return std::ranges::find(types, Type) != std::end(types);
+void ParsedSql::AddMarker(int param, int number, bool hasName) {
+    const auto start = Text.size();
+    Text.append("$").append(std::to_string(number));
+    Markers.push_back({param, number, start, Text.size(), hasName});
+    if (number > std::ssize(Bound)) Bound.push_back(param);
+    HasDollarMarkers |= number == 0;
 }

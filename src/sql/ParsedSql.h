@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "sql/MarkerPlaces.h"
-#include "sql/StatementType.h"
 #include "sql/TextFacts.h"
 
 // A place where a value goes into the statement.
@@ -25,13 +24,9 @@ struct ParsedSql : TextFacts {
     std::vector<SqlMarker> Markers;   // in the order of the text
     std::vector<int> Bound;           // for $1, $2...: the index of its parameter. Markers in dollar blocks take no part
     std::vector<SqlPlace> Places;     // for $1, $2...
-    TParsedSQLType Type = TParsedSQLType::qtUnknown;
-    bool HasDollarQuotes = false;
-    bool HasDollarMarkers = false;      // some values must be written into the text
-    bool HasEscapes = false;            // read as a server with standard_conforming_strings off does
-    bool HasSeveralStatements = false;  // only the simple query protocol takes them
-    bool AsksForData = false;           // one of the statements is COPY ... FROM STDIN
-    bool IsCall = false;                // CreateProcCall has made it: each marker has the type of its parameter
+    bool HasDollarMarkers = false;    // some values must be written into the text
+    bool HasEscapes = false;          // read as a server with standard_conforming_strings off does
+    bool IsCall = false;              // CreateProcCall has made it: each marker has the type of its parameter
 
     // The row of an INSERT ... VALUES (...), brackets included, when as far as the text tells a list of such rows does what the
     // statement does row by row. Both are 0 otherwise.
@@ -39,14 +34,9 @@ struct ParsedSql : TextFacts {
     std::size_t ValuesEnd = 0;
     std::string InsertTable;  // the name of its table as the INSERT writes it
 
-    void AddMarker(SqlMarker marker);  // at the end of the text
-    void AddLastParam();               // the same, for the last parameter, with a "$n" of its own
+    void AddMarker(int param, int number, bool hasName = true);  // at the end of the text
 
     bool CanRepeatValues() const { return ValuesEnd > 0; }
-
-    bool IsQuery() const;      // the server plans it
-    bool ChangesData() const;  // by itself, whatever its functions do
-    bool AddsRows() const;     // the same
 };
 
 // Where a text has markers. Without values there are none in dollar blocks: the body of a function may hold a[x :y] or the
@@ -62,6 +52,3 @@ enum class SqlMarkers { All, NotInBlocks, None };
 //
 // hasEscapes: in plain 'texts' a backslash protects the quote behind it, as the session's settings have it.
 ParsedSql ParseSql(std::string_view text, bool mergeByName = true, SqlMarkers markers = SqlMarkers::All, bool hasEscapes = false);
-
-// Statements that change data, or may: they can run as a batch.
-bool IsDML(TParsedSQLType type);

@@ -85,16 +85,9 @@ std::string TPgSQLInfo::QuoteStr(std::string_view text) const {
 
 std::vector<std::string> TPgSQLInfo::SplitNameList(std::string_view text) const {
     std::vector<std::string> names;
-    TPgParser parser(text);
-    parser.SkipComments = true;
-    std::size_t start = 0;
-    for (int code = lkComment; code != lkEnd;) {
-        code = parser.GetNext();
-        if (code != syComma && code != lkEnd) continue;
-        const auto end = static_cast<std::size_t>(parser.LexemPos());
-        if (const auto name = Trim(text.substr(start, end - start)); !name.empty())
-            names.push_back(NormalizeName(name, false, true));
-        start = end + 1;
+    while (!text.empty()) {
+        const auto name = Trim(FetchName(text, ','));
+        if (!name.empty()) names.push_back(NormalizeName(name, false, true));
     }
     return names;
 }

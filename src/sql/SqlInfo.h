@@ -48,7 +48,7 @@ protected:
     virtual bool IsReserved(std::string_view) const { return false; }
 
 private:
-    bool IsPlainLetter(char c) const;
+    std::string Fold(std::string_view name) const;
     std::string NormalizePart(std::string_view part, bool quoteNames, bool unquote) const;
 
     const SqlLexerConfig& lexer_;

@@ -7,9 +7,8 @@ namespace {
 constexpr std::string_view Operators = "+-*/<>=~!@#%^&|`";
 
 bool BeginsClause(int code) {
-    constexpr int words[] = {kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, kwDistinct, kwFrom,      kwSet,    kwValues,
-                             kwWhere,  kwGroup,  kwHaving, kwOrder,  kwLimit, kwUnion,    kwIntersect, kwExcept, kwReturning};
-    return std::ranges::find(words, code) != std::end(words);
+    return SqlLexem{code}.IsOneOf({kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, kwDistinct, kwFrom, kwSet, kwValues, kwWhere,
+                                   kwGroup, kwHaving, kwOrder, kwLimit, kwUnion, kwIntersect, kwExcept, kwReturning});
 }
 
 }  // namespace
@@ -34,7 +33,8 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
         const auto start = static_cast<std::size_t>(lexer.LexemPos());
         if (code == syQuestion && takesMarkers) code = MarkerCode;
         if (code == syColon && takesMarkers) code = ReadColon(lexer);
-        if (lexem == "\\" || Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer, start);
+        if (lexem == "\\") lexer.PassOver("?");  // which would be a marker without it
+        if (Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer, start);
         Add(code, start, text.substr(start, static_cast<std::size_t>(lexer.CurrPos()) - start));
     }
 }
@@ -44,9 +44,8 @@ int SqlLexems::ReadColon(TPgParser& lexer) const {
     const auto colon = lexer.CurrPos();
     lexer.PassOver(":");
     const auto start = lexer.CurrPos();
-    const auto& array = (*this)[bracket_ - 1];
-    const bool isArray = array.IsOneOf({MarkerCode, syClose, syCloseSquare}) || (array.IsWord() && !array.IsOneOf({"ARRAY"}));
-    const bool isInSlice = lexems_[bracket_].Code == syOpenSquare && isArray, isDoubled = start > colon;
+    const bool isDoubled = start > colon;
+    const bool isInSlice = lexems_[bracket_].Code == syOpenSquare && !(*this)[bracket_ - 1].IsOneOf({"ARRAY", "[", ","});
     if (isDoubled && !isInSlice) return syColon;
 
     const int code = lexer.GetNext();
@@ -57,13 +56,11 @@ int SqlLexems::ReadColon(TPgParser& lexer) const {
     return syColon;
 }
 
-// As the server has it: an operator ends with a sign only if it has one of the rarer characters.
+// A sign at its end belongs to what follows: a <-1.
 int SqlLexems::ReadOperator(TPgParser& lexer, std::size_t start) const {
-    const std::size_t first = text_.substr(start).starts_with("\\?") ? 2 : 1;  // the \? that a marker would be without it
-    auto text = text_.substr(start, text_.find_first_not_of(Operators, start + first) - start);
+    auto text = text_.substr(start, text_.find_first_not_of(Operators, start) - start);
     text = text.substr(0, std::min(text.find("--", 1), text.find("/*", 1)));
-    const bool isCommon = text.find_first_not_of("+-*/<>=") == text.npos;
-    if (isCommon) text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, first));
+    text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, std::size_t{1}));
     lexer.PassOver(text.substr(1));
     if (text == "=>") return syComma;  // in front of an argument stands its name
     return text.find_first_not_of("<=>!") == text.npos ? ComparisonCode : lkSymbol;
@@ -74,7 +71,7 @@ int SqlLexems::FindMeaning(int code, std::string_view text) const {
     const int clause = lexems_[clause_].Code;
     if (code >= kwAll) {
         // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
-        const bool isListed = BeginsClause(code) && (last.IsOneOf({syComma, kwWith}) || last.IsOneOf({"RECURSIVE"}));
+        const bool isListed = BeginsClause(code) && last.IsOneOf({",", "=>", "WITH", "RECURSIVE"});
         if (isListed || last.IsOneOf({syDot, kwInto}) || (code == kwSet && clause != kwUpdate)) return lkIdent;
     }
     if (text == "=" && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;
@@ -86,13 +83,9 @@ int SqlLexems::FindMeaning(int code, std::string_view text) const {
 // Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
 void SqlLexems::Add(int code, std::size_t start, std::string_view text) {
     const auto& last = lexems_.back();
-    if ((code == kwNot || code == kwDistinct || code == kwFrom) && last.IsOneOf({"IS"})) return;
+    if (code == kwNot || ((code == kwDistinct || code == kwFrom) && last.IsOneOf({"IS"}))) return;
     code = FindMeaning(code, text);
-    const bool isRow = code == syOpen && last.IsOneOf({"ROW"});  // the same without that word
-    if (isRow || (code == ComparisonCode && last.Code == kwNot)) {
-        border_ = last.Border;
-        lexems_.pop_back();
-    }
+    if (code == syOpen && last.IsOneOf({"ROW"})) lexems_.pop_back();  // the same without that word
     const int number = Count();
     const SqlLexem lexem{code, bracket_, clause_, border_, start, text};
     lexems_.push_back(lexem);
@@ -102,6 +95,8 @@ void SqlLexems::Add(int code, std::size_t start, std::string_view text) {
     bracket.HasTypes |= isItem && code != MarkerCode && !lexem.IsBorder() && !lexem.IsOneOf({"NULL"});
     bracket.HasSeveral |= (code == syComma && clause_ == 0) || lexem.IsOneOf({kwUnion, kwExcept, kwIntersect});
 
+    const bool isEnd = lexem.IsBorder() || code == ComparisonCode;
+    if (isEnd) lexems_[border_].Next = number;
     if (lexem.IsOneOf({syOpen, syOpenSquare, kwCase})) {
         bracket_ = border_ = number;
         clause_ = 0;
@@ -110,8 +105,7 @@ void SqlLexems::Add(int code, std::size_t start, std::string_view text) {
         bracket_ = bracket.Bracket;
         clause_ = bracket.Clause;
         border_ = bracket.Border;
-    } else if (lexem.IsBorder() || code == ComparisonCode) {
-        if (code == ComparisonCode) lexems_[border_].Comparison = number;
+    } else if (isEnd) {
         border_ = number;
         const bool isArgument = clause_ == 0 && (code == kwFrom || code == kwDistinct);  // extract(day FROM a)
         if (code == sySemicolon) clause_ = 0;

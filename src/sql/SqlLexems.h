@@ -13,8 +13,8 @@ inline constexpr int MarkerCode = -1;      // :name or ?
 inline constexpr int AssignmentCode = -2;  // the first = in SET a = b = c
 inline constexpr int ComparisonCode = -3;  // =, <=, IN, LIKE, IS, BETWEEN and its AND
 
-// A lexeme of a statement, and where it stands. An operator is one, however many characters or words it has: of IS NOT DISTINCT
-// FROM it is the IS, of NOT IN the IN. The code of all that do not compare is lkSymbol.
+// A lexeme of a statement, and where it stands. An operator is one, however many characters or words it has: of IS DISTINCT FROM
+// it is the IS. The code of all that do not compare is lkSymbol. NOT changes no type, and is none.
 struct SqlLexem {
     int Code = lkEnd;
     int Bracket = 0;  // the one that is open around it, or the CASE; of what closes one, the one that it closes
@@ -22,7 +22,7 @@ struct SqlLexem {
     int Border = 0;   // in front of its operand or sum: a comparison, a comma, a keyword or the bracket
     std::size_t Start = 0;
     std::string_view Text;
-    int Comparison = 0;       // of a border: the one behind that sum
+    int Next = 0;             // of a border or comparison: what ends the sum behind it
     int End = 0;              // of a bracket: what closes it
     bool HasTypes = false;    // of a bracket or CASE: one of its items or results is more than a marker or NULL
     bool HasSeveral = false;  // of a bracket: several arguments, or queries in a UNION
@@ -42,6 +42,10 @@ public:
 
     int Count() const { return static_cast<int>(lexems_.size()); }
     const SqlLexem& operator[](int number) const { return lexems_[number > 0 && number < Count() ? number : 0]; }
+    int FindAt(std::size_t place) const {  // the first that starts there or behind
+        return static_cast<int>(std::ranges::lower_bound(lexems_.begin() + 1, lexems_.end(), place, {}, &SqlLexem::Start) -
+                                lexems_.begin());
+    }
     bool Has(int code) const { return std::ranges::find(lexems_, code, &SqlLexem::Code) != lexems_.end(); }
 
 private:

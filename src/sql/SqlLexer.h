@@ -157,8 +157,8 @@ public:
     explicit TSQLParser(std::string_view text, const SqlLexerConfig& config = SqlLexer)
         : TParser(text, config), config_(config) {}
 
-    bool IsJoinKeyword(int code) const;
-    bool IsClauseLexem(int code) const;
+    bool IsJoinKeyword(int code) const { return std::ranges::count(config_.JoinKeywords, code) > 0; }
+    bool IsClauseLexem(int code) const { return std::ranges::count(config_.Clauses, code) > 0; }
 
 private:
     const SqlLexerConfig& config_;

@@ -3,17 +3,56 @@
 #include <string.h>
 
 #include <algorithm>
-#include <array>
+#include <span>
+#include <vector>
 
 #include "runtime/Text.h"
 #include "sql/SqlLexems.h"
 
+using enum TParsedSQLType;
+
 namespace {
+
+// What a statement is, by the codes of its lexemes outside brackets.
+TParsedSQLType FindType(std::span<const int> codes) {
+    if (!codes.empty() && codes[0] == kwWith) {
+        constexpr int statements[] = {kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge};
+        codes = codes.subspan(std::ranges::find_first_of(codes, statements) - codes.begin());
+        if (codes.empty()) return qtSelect;
+    }
+    const auto has = [&](std::initializer_list<int> part) { return !std::ranges::search(codes, part).empty(); };
+    const auto isStream = [&](int direction) { return has({direction, kwStdin}) || has({direction, kwStdout}); };
+    const bool isReturning = has({kwReturning});
+    switch (codes.empty() ? lkEnd : codes[0]) {
+        case kwSelect:
+            return has({kwInto}) ? qtSelectInto : has({kwFrom}) ? qtSelect : qtSelectProc;
+        case kwInsert:
+            if (has({kwOn, kwConflict})) return isReturning ? qtInsertOnConflictReturning : qtInsertOnConflict;
+            return isReturning ? qtInsertReturning : qtInsert;
+        case kwUpdate:
+            return isReturning ? qtUpdateReturning : qtUpdate;
+        case kwDelete:
+            return isReturning ? qtDeleteReturning : qtDelete;
+        case kwMerge:
+            return qtMerge;
+        case syOpen:
+        case kwShow:
+            return qtSelect;
+        case kwCall:
+            return qtCallProc;
+        case kwExecute:
+            return qtExecuteBlock;
+        case kwCopy:  // the server takes STDIN and STDOUT for both directions
+            return isStream(kwFrom) ? qtCopyIn : isStream(kwTo) ? qtCopyOut : qtUnknown;
+        default:
+            return qtUnknown;
+    }
+}
 
 // What may stand in front of a bracket: words of SQL, and functions that everyone knows.
 constexpr std::string_view knownCalls =
     "ALL AND ANY ARRAY AS BY CHAR CONFLICT DECIMAL DISTINCT ELSE EXCEPT EXISTS FILTER FROM HAVING INTERSECT JOIN LATERAL "
-    "LIMIT MATERIALIZED NOT NUMERIC OFFSET ON OR OVER SELECT SOME THEN TIMESTAMP UNION USING VALUES VARCHAR WHEN WHERE "
+    "LIMIT MATERIALIZED NUMERIC OFFSET ON OR OVER SELECT SOME THEN TIMESTAMP UNION USING VALUES VARCHAR WHEN WHERE "
     "ABS AGE ARRAY_AGG ARRAY_LENGTH AVG BOOL_AND BOOL_OR CARDINALITY CAST CEIL CHAR_LENGTH COALESCE CONCAT CONCAT_WS COUNT "
     "CURRENT_SETTING CURRVAL DATE DATE_PART DATE_TRUNC DENSE_RANK EXTRACT FLOOR GEN_RANDOM_UUID GENERATE_SERIES GREATEST "
     "JSON_AGG JSON_BUILD_OBJECT JSONB_AGG JSONB_BUILD_OBJECT JSONB_SET LAG LEAD LEAST LEFT LENGTH LOWER LPAD LTRIM MAKE_DATE "
@@ -55,39 +94,48 @@ void ReadBeginning(const SqlLexems& lexems, int first, TextFacts& facts) {
 }  // namespace
 
 TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
-    TextFacts facts{.CallsOnlyKnownFunctions = true, .DependsOnSession = false, .NamesTheMoment = false};
-    int statements = 0;
-    bool maySetConfig = false, createsTable = false;
-    for (int i = 1; i < lexems.Count(); ++i) {
+    const auto& first = lexems[1];
+    const bool createsTable = first.IsOneOf({"CREATE"}) && (lexems[2].IsOneOf({"TABLE"}) || lexems[3].IsOneOf({"TABLE"}));
+    const bool holdsQuery = first.IsOneOf({"DECLARE", "EXPLAIN"}) || (createsTable && lexems.Has(kwSelect));
+    TextFacts facts{.CallsOnlyKnownFunctions = true,
+                    .MaySetConfig = Mentions(text, "set_config"),
+                    .AddsRows = lexems.Has(kwInsert) || lexems.Has(kwMerge),
+                    .IsShow = first.Code == kwShow,
+                    .RollsBack = first.IsOneOf({"ROLLBACK", "ABORT"}),
+                    .HoldsQuery = holdsQuery && !lexems.Has(kwExecute)};  // that of a prepared statement takes none
+    const bool maySetPath = facts.MaySetConfig && Mentions(text, "search_path") && strcasestr(text.c_str(), "false");
+    std::vector<int> codes;  // of a statement, without what is in brackets
+    codes.reserve(lexems.Count());
+    for (int i = 1, statements = 0; i <= lexems.Count(); ++i) {
         const auto &lexem = lexems[i], &before = lexems[i - 1];
-        if (before.IsOneOf({lkEnd, sySemicolon}) && lexem.Code != sySemicolon) {
-            if (statements++ == 0) {
-                facts.IsSelect = lexem.Code == kwSelect;
-                facts.IsShow = lexem.Code == kwShow;
-                facts.RollsBack = lexem.IsOneOf({"ROLLBACK", "ABORT"});
-                facts.HoldsQuery = lexem.IsOneOf({"DECLARE", "EXPLAIN"});
-                createsTable =
-                    lexem.IsOneOf({"CREATE"}) && (lexems[i + 1].IsOneOf({"TABLE"}) || lexems[i + 2].IsOneOf({"TABLE"}));
-            }
-            ReadBeginning(lexems, i, facts);
-            maySetConfig |= lexem.IsOneOf({"DO"});  // in a block a text is called, too
+        if (lexem.Bracket == 0 && lexem.IsOneOf({lkEnd, sySemicolon})) {
+            const auto type = FindType(codes);
+            if (statements++ == 0) facts.Type = type;
+            facts.AsksForData |= type == qtCopyIn;
+            codes.clear();
+            continue;
         }
-        facts.HoldsQuery |= createsTable && lexem.Code == kwAs && lexem.Bracket == 0;
-        if (before.Code == kwFor) facts.DependsOnSession |= lexem.Code == kwUpdate || lexem.IsOneOf({"SHARE", "NO", "KEY"});
-        if (lexem.Code == lkString) facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
+        if (codes.empty()) {
+            facts.HasSeveralStatements = statements > 0;
+            ReadBeginning(lexems, i, facts);
+            facts.SetsSearchPath |= maySetPath && lexem.IsOneOf({"DO"});  // in a block a text is called, too
+        }
+        if (lexem.Bracket == 0) codes.push_back(lexem.Code);
+        facts.DependsOnSession |= before.Code == kwFor && lexem.IsOneOf({"UPDATE", "SHARE", "NO", "KEY"});
+        if (lexem.Code == lkString) {
+            facts.HasDollarQuotes |= lexem.Text[0] == '$';
+            facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
+        }
         const bool hasColumns = lexems[lexem.Clause].Code == kwInsert;  // behind the table
         if (lexem.Code == syOpen && before.IsWord() && !hasColumns) {
             const bool isQualified = lexems[i - 2].Code == syDot;  // a schema may have functions of the same names
             facts.CallsOnlyKnownFunctions &= !isQualified && Calls.Find(before.Text);
             facts.DependsOnSession |= before.IsOneOf({"current_setting", "currval", "nextval", "random"});
-            maySetConfig |= before.IsOneOf({"set_config"});
+            facts.SetsSearchPath |= maySetPath && before.IsOneOf({"set_config"});
         }
     }
-    facts.SetsNoMeaning &= statements == 1;
-    facts.HoldsQuery &= !lexems.Has(kwExecute);  // that of a prepared statement takes none
-    const auto has = [&](const char* part) { return strcasestr(text.c_str(), part) != nullptr; };
-    facts.MaySetConfig = Mentions(text, "set_config");
-    facts.SetsSearchPath |= maySetConfig && facts.MaySetConfig && has("search_path") && has("false");
+    facts.MayStore = first.Code != kwSelect || facts.Type == qtSelectInto;
+    facts.SetsNoMeaning &= !facts.HasSeveralStatements;
     return facts;
 }
 
@@ -98,3 +146,14 @@ bool Mentions(std::string_view text, std::string_view name) {
     }
     return false;
 }
+
+bool IsDML(TParsedSQLType type) {
+    constexpr TParsedSQLType types[] = {qtInsert,          qtUpdate,          qtDelete,           qtInsertReturning,
+                                        qtUpdateReturning, qtDeleteReturning, qtInsertOnConflict, qtInsertOnConflictReturning,
+                                        qtMerge,           qtCallProc,        qtSelectProc};
+    return std::ranges::find(types, type) != std::end(types);
+}
+
+bool TextFacts::IsQuery() const { return IsDML(Type) || Type == qtSelect; }
+
+bool TextFacts::ChangesData() const { return IsDML(Type) && Type != qtSelectProc; }

@@ -619,7 +619,8 @@ class ParameterTypeTest(DatabaseTest):
                  ("round(price * (1 + :v / 100), 2) = 7.73", 3.0, True), ("price * :v = 8.925 AND doc <> to_jsonb(:v)", 1.19, True),
                  ("(SELECT same AND half = 1.75 FROM (SELECT s.doc ->> 'group' = ?, ? / 2) v(same, half))", 3.5, True),
                  ("lower(numrange(? / 2, price * ?)) = 1.5", 3.0, True), ("tstzrange(sold, NULL) @> :v", datetime.datetime(2024, 4, 1), True),
-                 ("int8range(1, NULL) @> :v", 5, True)]
+                 ("int8range(1, NULL) @> :v", 5, True), ("round(price * (SELECT rate FROM (VALUES (:v)) v(rate)), 2) = 8.93", 1.19, True),
+                 ("day = :v AND date_trunc('month', day) = date_trunc('month', :v)", text, True), ("span > :v AND span < :v * 3", "12:00", True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
             cursor = connection.cursor()
@@ -633,6 +634,9 @@ class ParameterTypeTest(DatabaseTest):
         self.cursor.execute("DECLARE late CURSOR FOR SELECT code FROM sales WHERE day > ? - ? AND day < ? + ?", (day, 14, day, 14))
         self.assertEqual(self.fetch("FETCH ALL late"), "7")
         self.connection.autocommit = True
+        day_and_days = "UPDATE sales SET sold = :day, day = :day + price::int WHERE code = :code"
+        self.cursor.executemany(day_and_days, [(text, "7"), (None, "8"), (day, "7")])
+        self.assertEqual(self.fetch("SELECT day - sold::date FROM sales"), 8)
         several = "SELECT price * :price = 8.925 AND doc ->> 'group' <> :n AND code = coalesce(:n, code) AND code = ANY(ARRAY[:n, '8']) FROM sales"
         self.assertIs(self.fetch(several, {"price": 1.19, "n": 7}), True)
         self.assertEqual([self.fetch("SELECT count(*) FROM pg_class WHERE oid = :v", (oid,)) for oid in (1259, -1, -1)], [1, 0, 0])

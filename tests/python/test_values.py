@@ -312,13 +312,16 @@ class TimeTest(DatabaseTest):
         for text in "SELECT age(:value, date '2024-01-01')::text", "SELECT age(:value, date '2024-01-01')::text UNION SELECT '5 mons'":
             self.assertIn(("4 mons",), self.cursor.execute(text, (date(2024, 5, 1),)).fetchall())
         # Except for the other end of a window.
-        hours = "SELECT count(*) FROM generate_series(timestamptz '2024-06-29', '2024-07-04', '1 hour') at WHERE "
+        hours = "SELECT count(*) FROM generate_series(timestamptz '2024-06-29', '2024-07-04', '1 hour') at, make_interval(hours => 2) span WHERE "
         noon, day = datetime(2024, 7, 1, 12), date(2024, 7, 1)
         for window, start, count in (("at BETWEEN :a AND :a + interval '2 hours'", noon, 3), ("at >= ? AND at < ? + interval '2 hours'", noon, 2),
                                      ("at >= :a AND at < :a + 1", day, 24), ("at >= ? AND at < 1 + ?", day, 24), ("at >= ? AND at < ? + 1", str(day), 24),
                                      ("at >= ? AND at < ? + interval '1 day'", day, 24), ("at BETWEEN :a AND :a + interval '2 hours'", str(noon), 3),
                                      ("at >= ? AND at < ? + 2 * interval '1 hour'", str(noon), 2),
-                                     ("at >= :a AND at < :a + 2 * interval '1 hour'", noon, 2)):
+                                     ("at >= :a AND at < :a + 2 * interval '1 hour'", noon, 2), ("at > :a - span AND at <= :a", noon, 2),
+                                     ("at >= :a AND at < least(span + :a, now())", noon, 2), ("at >= :a AND at < :a + 2 * interval '1 day'", day, 48),
+                                     ("at >= :a AND tstzrange(:a, :a + span) = tstzrange(:a, upper(tstzrange(:a, :a + span)))", noon, 57),
+                                     ("at >= :a AND round(extract(epoch FROM at - :a) / 3600, 1) < 2", noon, 2)):
             with self.subTest(window):
                 self.assertEqual(self.fetch(hours + window, (start,) * max(1, window.count("?"))), count)
         create_table("visits", "start timestamptz, until timestamptz, due date")

@@ -44,6 +44,13 @@ TPgSQLItemDescs ReadRowDescription(WireReader body, const TPgSQLNet& net) {
     return fields;
 }
 
+void SetFormats(TPgSQLItemDescs& fields, std::span<const std::int16_t> formats) {
+    if (formats.empty()) return;
+    for (std::size_t i = 0; i < fields.size(); ++i) {  // when their number has changed, the server refuses the formats
+        fields[i].FormatCode = formats[std::min(i, formats.size() - 1)];
+    }
+}
+
 std::vector<std::uint32_t> ReadParameterDescription(WireReader body) {
     std::vector<std::uint32_t> types(body.ReadWord());
     for (auto& type : types) type = body.ReadUInt32();
@@ -181,7 +188,8 @@ void PgRequest::AddQuestion() {
 }
 
 void PgRequest::Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
-    while (!parameterTypes.empty() && parameterTypes.back() == 0) parameterTypes = parameterTypes.first(parameterTypes.size() - 1);
+    while (!parameterTypes.empty() && parameterTypes.back() == 0)
+        parameterTypes = parameterTypes.first(parameterTypes.size() - 1);
     AddQuestion();
     Add(Kind::Parse, 'P', [&] {
         auto& out = net_.Out();
@@ -246,7 +254,8 @@ void PgRequest::DescribeStatement(std::string_view statement, std::span<const st
 
 void PgRequest::DescribePortal(std::string_view portal) { AddNamed(Kind::DescribePortal, 'D', 'P', portal); }
 
-void PgRequest::TellFields(const TPgSQLItemDescs& fields) {
+void PgRequest::TellFields(TPgSQLItemDescs& fields, std::span<const std::int16_t> resultFormats) {
+    SetFormats(fields, resultFormats);
     hasFields_ = true;
     handler_.OnFields(fields);
 }
@@ -534,11 +543,7 @@ void PgRequest::ReadFields(const ServerMessage& message) {
     progress_ = Progress::Fields;
     if (!areNone) {
         auto fields = ReadRowDescription(WireReader(message.Body), net_);
-        if (what == Kind::DescribeStatement && !resultFormats_.empty()) {
-            for (std::size_t i = 0; i < fields.size(); ++i) {  // when their number has changed, the server refuses the formats
-                fields[i].FormatCode = resultFormats_[std::min(i, resultFormats_.size() - 1)];
-            }
-        }
+        if (what == Kind::DescribeStatement) SetFormats(fields, resultFormats_);
         hasFields_ = true;
         Tell([&](auto& taker) { taker.OnFields(fields); });
     }

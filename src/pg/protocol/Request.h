@@ -115,7 +115,7 @@ public:
     // The handler hears of the columns as if they came in these formats, which are those of the Bind behind it.
     void DescribeStatement(std::string_view statement, std::span<const std::int16_t> resultFormats = {});
     // Of a statement that returns the same columns as the last time: the handler hears of them without a description.
-    void TellFields(const TPgSQLItemDescs& fields);
+    void TellFields(TPgSQLItemDescs& fields, std::span<const std::int16_t> resultFormats);
     // The values of the parameters are written behind BeginBind, each with its length in front. Nothing else may come between;
     // when one of them cannot be written, give the request up.
     ByteBuffer& BeginBind(std::string_view portal, std::string_view statement, std::span<const std::int16_t> parameterFormats,

@@ -101,7 +101,7 @@ public:
     // The same for the abbreviations of time zones, when they are not known and the text has one.
     void ReadAbbreviationsFor(std::string_view text);
     void FoundRoundedFloats();              // in texts, see PgSession::Floats
-    void NoteText(const std::string& sql);  // before it runs for the first time: it may have them rounded
+    void NoteText(const std::string& sql);  // before it runs: it may have them rounded
     KnownStatements& GetKnownStatements() { return known_->Statements; }
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
     TPgSQLLargeObjectsAPI& GetLargeObjects() { return known_->LargeObjects; }

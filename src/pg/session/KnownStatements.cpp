@@ -1,7 +1,5 @@
 #include "pg/session/KnownStatements.h"
 
-#include "sql/TextFacts.h"
-
 namespace {
 
 // A program that builds its texts from values never runs one twice. It must not fill the memory.
@@ -11,19 +9,13 @@ constexpr std::size_t SizeWithoutText = 4 << 10;
 
 }  // namespace
 
-std::shared_ptr<KnownStatement> KnownStatements::Find(std::string_view text, const ParameterTypes& kinds) {
+std::shared_ptr<KnownStatement> KnownStatements::Find(const std::string& text, const ParameterTypes& kinds) {
     if (text.size() > MaxTextSize) return std::make_shared<KnownStatement>();
     if (size_ > MaxSize) {
         statements_.clear();
         size_ = 0;
     }
-    auto ofText = statements_.find(text);
-    if (ofText == statements_.end()) {
-        // What sets the digits of floats is new each time, for NoteText.
-        if (Mentions(text, "extra_float_digits")) return std::make_shared<KnownStatement>();
-        ofText = statements_.try_emplace(std::string(text)).first;
-    }
-    auto& known = ofText->second[kinds];
+    auto& known = statements_[text][kinds];
     if (!known) {
         known = std::make_shared<KnownStatement>();
         size_ += SizeWithoutText + text.size();

@@ -1,12 +1,9 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <memory>
 #include <string>
-#include <string_view>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -15,10 +12,6 @@
 #include "pg/session/ServerPlans.h"
 
 using ParameterTypes = std::vector<std::uint32_t>;  // of $1, $2...
-
-inline bool HasAny(const ParameterTypes& types) {
-    return std::ranges::any_of(types, [](auto type) { return type != 0; });
-}
 
 // What a text is for values of certain kinds: how it ran last, or what is taken for granted of a new one.
 struct KnownStatement {
@@ -55,17 +48,11 @@ public:
     explicit KnownStatements(ServerPlans plans) : Plans(std::move(plans)) {}
 
     // What is known of the text for values of these kinds. Whoever runs it notes there what the server says.
-    std::shared_ptr<KnownStatement> Find(std::string_view text, const ParameterTypes& kinds);
+    std::shared_ptr<KnownStatement> Find(const std::string& text, const ParameterTypes& kinds);
 
     ServerPlans Plans;
 
 private:
-    struct TextHash {
-        using is_transparent = void;
-        std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
-    };
-
-    using OfText = std::map<ParameterTypes, std::shared_ptr<KnownStatement>>;  // by their kinds
-    std::unordered_map<std::string, OfText, TextHash, std::equal_to<>> statements_;
+    std::unordered_map<std::string, std::map<ParameterTypes, std::shared_ptr<KnownStatement>>> statements_;
     std::size_t size_ = 0;  // about, with the text once for each: what is known of it grows with its markers
 };

@@ -6,9 +6,8 @@
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
 #include "pg/protocol/LentSession.h"
-#include "pg/protocol/PlainStatement.h"
 #include "pg/session/Connection.h"
-#include "pg/statement/Bind.h"
+#include "pg/statement/InsertList.h"
 #include "pg/statement/LargeObject.h"
 #include "pg/statement/OutputParams.h"
 #include "pg/statement/RowReader.h"
@@ -61,9 +60,8 @@ std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_un
 
 void TPgSQLCommand::SetSQL(std::string_view text) {
     const auto markers = SkipParamParsing ? SqlMarkers::None : SqlMarkers::All;
-    auto sql = std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, markers, connection_.HasEscapesInTexts()));
-    if (!AutoCreateParams) BindToParams(*sql, Params);
-    SetSQL(std::move(sql), std::string(text));
+    auto sql = ParseSql(text, MergeParamsByName, markers, connection_.HasEscapesInTexts());
+    SetSQL(std::make_shared<ParsedSql>(std::move(sql)), std::string(text));
 }
 
 void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
@@ -96,8 +94,8 @@ void TPgSQLCommand::CheckText() const {
     if (parsed_->AsksForData) throw EPgError(TPgSeverity::sError, NoDataToCopy);
     // The server would count them from 0 again.
     if (std::ssize(parsed_->Bound) > MaxParameters) throw Exception("A statement takes at most 65535 parameters");
-    const auto isMissing = [this](int param) { return param >= Params.Count(); };
-    if (std::ranges::any_of(parsed_->Bound, isMissing)) throw Exception("Invalid parameters specified");
+    const auto isMissing = [this](const auto& marker) { return marker.Param >= Params.Count(); };
+    if (std::ranges::any_of(parsed_->Markers, isMissing)) throw Exception("Invalid parameters specified");
     if (parsed_->HasSeveralStatements && !parsed_->Bound.empty())
         throw Exception("Several statements in one text take no values");
     // The server would find other texts and markers in the statement.
@@ -207,8 +205,7 @@ void TPgSQLCommand::RunItems(const RunOptions& options, bool isBatch) {
     RunItems(reader, options);
 }
 
-void TPgSQLCommand::RunItems(RowReader& reader, RunOptions options) {
-    options.AllAsText = reader.GetOptions().AllFieldsAsText;
+void TPgSQLCommand::RunItems(RowReader& reader, const RunOptions& options) {
     Run(reader, options);
     SetOutputs(*this, reader, options);
 }
@@ -221,8 +218,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
             const auto session = connection_.GetSession();
             auto* lent = session->Protocol.GetLent();
             // Without autocommit it belongs to a transaction of the program, even when that has been undone by now.
-            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error)) throw;
-            if (PlainStatement(parsed_->Text, parsed_->HasEscapes).Commands.size() > 1) throw;
+            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error) || parsed_->HasSeveralStatements) throw;
             const FlagWhile alone(session->Protocol.RunsAlone);
             RunInTransaction(result, options);
         }
@@ -302,8 +298,8 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     if (parsed_->HasDollarMarkers || !options.Cursor.empty()) other = WriteValuesIntoSQL(params, options.Item);
     if (!options.Cursor.empty()) other.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
     const auto& text = other.empty() ? parsed_->Text : other;
+    connection_.NoteText(text);
     if (options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone) {
-        connection_.NoteText(text);
         PgRequest request(protocol, result);
         transaction.AddBegin(request);
         request.Query(text);
@@ -320,10 +316,7 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
 std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
     std::vector<std::uint32_t> types;
     if (!DescribeParamTypes) return types;
-    for (const int index : parsed_->Bound) {
-        if (index >= Params.Count()) throw Exception("Invalid parameters specified");
-        types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
-    }
+    for (const int index : parsed_->Bound) types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
     return types;
 }
 
@@ -345,23 +338,19 @@ std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
     }
     if (!hasBlobs) return std::nullopt;
 
-    for (const int param : parsed_->Bound) Params[param].GetItemValue(item + items - 1);  // raises if missing
-    std::vector<std::uint32_t> types;  // for each parameter that of its first marker
-    for (const auto& param : Params) {
-        types.push_back(param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType));
-    }
+    for (const int param : parsed_->Bound)
+        Params[param].GetItemValue(item + items - 1);  // raises if missing, before any is stored
     const auto described = needsTypes && !UsesSimpleProtocol() ? Describe().ParamTypes : std::vector<std::uint32_t>();
-    for (std::size_t i = described.size(); i-- > 0;) {
-        types.at(static_cast<std::size_t>(parsed_->Bound[i])) = connection_.GetTypes().GetWireType(described[i]);
-    }
     TParamDescs sent;
-    for (auto type = types.begin(); const auto& param : Params) {
+    for (const auto& param : Params) {
+        std::uint32_t type = param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType);
+        const auto marker = static_cast<std::size_t>(std::ranges::find(parsed_->Bound, sent.Count()) - parsed_->Bound.begin());
+        if (marker < described.size()) type = connection_.GetTypes().GetWireType(described[marker]);
         std::vector<Variant> values;
-        for (const auto& value : getItems(param)) values.push_back(GetSentValue(value, *type, connection_));
+        for (const auto& value : getItems(param)) values.push_back(GetSentValue(value, type, connection_));
         auto& copy = sent.Add(std::make_unique<TParamDesc>(param->Name));
         copy.DataType = param->DataType;
         copy.SetValueArray(std::move(values));
-        ++type;
     }
     return sent;
 }
@@ -373,7 +362,6 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int ite
     std::size_t copied = 0;
     for (const auto& marker : parsed_->Markers) {
         if (marker.Number > 0) continue;
-        if (marker.Param >= params.Count()) throw Exception("Invalid parameters specified");
         const auto& param = params[marker.Param];
         const auto& value = param.GetItemValue(item);
         const bool isBytes = FamilyOf(param.DataType) == PgFamily::Bytes;

@@ -126,7 +126,7 @@ private:
 
     // Execute calls RunItems, that calls Run, and so on: RunInTransaction, then Send.
     void RunItems(const RunOptions& options, bool isBatch);  // for nobody who reads the rows
-    void RunItems(RowReader& reader, RunOptions options);
+    void RunItems(RowReader& reader, const RunOptions& options);
     void RunInTransaction(CommandResult& result, const RunOptions& options);
     void Send(CommandResult& result, RunOptions options);
 

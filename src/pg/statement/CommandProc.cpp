@@ -14,17 +14,11 @@ using enum TParamDirection;
 
 namespace {
 
-struct RoutineName {
-    std::string_view Name;
-    int Number = 0;  // of several with that name; 0: the arguments decide
-};
-
-// "sales.report:2" is the second report in the schema sales.
-RoutineName SplitNumber(std::string_view name) {
+// "sales.report:2" is the second report in the schema sales. 0: no number, so the arguments decide.
+std::pair<std::string_view, int> SplitNumber(std::string_view name) {
     const auto colon = name.rfind(':');
-    if (colon == name.npos) return {name};
-    const auto number = TryParseDecimal<std::uint16_t>(Trim(name.substr(colon + 1)));
-    return number ? RoutineName{name.substr(0, colon), std::max<int>(*number, 1)} : RoutineName{name};
+    const auto number = colon == name.npos ? std::nullopt : TryParseDecimal<std::uint16_t>(Trim(name.substr(colon + 1)));
+    return number ? std::pair(name.substr(0, colon), std::max<int>(*number, 1)) : std::pair(name, 0);
 }
 
 // Writes the call twice: as the server takes it, and as a program would have written it.
@@ -42,7 +36,7 @@ struct CallWriter {
     void Pass(const std::string& typeName, const std::string& front = {}, const std::string& userFront = {}) {
         const std::string comma = Sql.Markers.empty() ? "" : ", ";
         Sql.Text += comma + front;
-        Sql.AddLastParam();
+        Sql.AddMarker(std::ssize(Sql.Params) - 1, std::ssize(Sql.Bound) + 1);
         if (!typeName.empty()) Sql.Text += "::" + typeName;
         UserText += comma + userFront + ':' + PgSQLInfo.QuoteIfNeeded(Sql.Params.back());
     }

@@ -4,7 +4,7 @@
 
 void CommandResult::Restart() {
     RowsAffected = LastInsertOID = 0;
-    HasFields = IsSuspended = false;
+    HasRun = HasFields = IsSuspended = false;
     Descriptions.clear();
     Counts.clear();
 }
@@ -23,5 +23,6 @@ void CommandResult::OnComplete(const CommandTag& tag) {
     if (WantsCounts) Counts.push_back(tag.RowsAffected.value_or(1));  // a call returns one row
     if (tag.CommandName == "ROLLBACK") IsRolledBack = true;
     LastInsertOID = tag.LastInsertOID;
+    HasRun = true;
     IsSuspended = false;
 }

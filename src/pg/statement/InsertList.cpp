@@ -1,14 +1,6 @@
 #include "pg/statement/InsertList.h"
 
-#include <algorithm>
-
-#include "pg/statement/Bind.h"
 #include "sql/PgDialect.h"
-
-int GetListRows(const ParsedSql& insert) {
-    const auto markers = static_cast<int>(insert.Bound.size());
-    return markers == 0 ? MaxListRows : std::clamp(MaxParameters / markers, 1, MaxListRows);
-}
 
 std::string RepeatValues(const ParsedSql& insert, int rows) {
     const auto& sql = insert.Text;

@@ -52,6 +52,7 @@ TPgSQLLargeObjectsAPI& TPgSQLLargeObject::Server() const { return connection_->G
 
 void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, FunctionRef<void()> question) {
     if (!connection.GetConnected()) throw Exception("Connection is not connected");
+    if (!IsOpen()) descriptor_ = -1;  // the server has closed it, with its transaction
     auto& transaction = connection.GetInternalTransaction();
     connection.TellErrors([&] {
         const TPgSQLTransaction::Statement statement(transaction);
@@ -69,10 +70,7 @@ void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, FunctionRef<void()> qu
 }
 
 void TPgSQLLargeObject::WithObject(FunctionRef<void()> operation) {
-    if (!IsOpen()) {
-        descriptor_ = -1;
-        if (connection_->GetPlace() != database_) throw Exception("The large object is in another database");
-    }
+    if (!IsOpen() && connection_->GetPlace() != database_) throw Exception("The large object is in another database");
     const OnFailure close([this] { descriptor_ = -1; });  // it ends the transaction, and the server closes the object with it
     Ask(*connection_, [&] {
         if (descriptor_ < 0) {
@@ -137,12 +135,11 @@ void TPgSQLLargeObject::ReadBlob() {
     Bytes content;
     WithObject([&] {
         SeekTo(0);
-        for (std::size_t size = 0, count = PieceSize; count == PieceSize; size += count) {
-            content.resize(size + PieceSize);
-            count = Server().LORead(descriptor_, std::span(content).subspan(size));
-            content.resize(size + count);
+        for (std::size_t count = PieceSize; count == PieceSize; position_ += count) {
+            content.resize(position_ + PieceSize);
+            count = Server().LORead(descriptor_, std::span(content).subspan(position_));
         }
-        position_ = content.size();
+        content.resize(position_);
     });
     content_ = std::move(content);
     isNull_ = false;
@@ -161,21 +158,10 @@ void TPgSQLLargeObject::Load() {
 
 void TPgSQLLargeObject::WriteBlob() {
     VK_ASSERT(Cached, "The large object is not in memory", "LargeObject");
-    FindAgain(*connection_);
-    Load();  // there may be nothing to change yet
-    WriteContent(*connection_);
-}
-
-void TPgSQLLargeObject::WriteContent(TPgSQLConnection& connection) {
-    if (&connection != connection_) descriptor_ = -1;
-    connection_ = &connection;
-    if (oid_ == 0) CreateObject();
-    WithObject([this] {
-        WriteAt(0, content_);
-        Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(content_.size()));
-    });
-    loaded_ = hasWritten_ = hadChanges_ = true;
-    hasChanges_ = false;
+    Load();
+    hasChanges_ = true;
+    isNull_ &= oid_ != 0;  // a new object is made, and be it empty
+    Store(*connection_);
 }
 
 // Storing
@@ -207,7 +193,6 @@ void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection, bool startsAnew)
     if (isThere && !IsUndone()) return;
     const bool wasWritten = HasChanges();
     if (isThere) {
-        descriptor_ = -1;
         const auto question = "SELECT 1 FROM pg_catalog.pg_largeobject_metadata WHERE oid = " + std::to_string(oid_);
         Ask(connection, [&] { isThere = AskForRows(connection.GetProtocol(), question, 1).RowCount() > 0; });
     } else if (&connection != connection_) {
@@ -225,7 +210,16 @@ void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection, bool startsAnew)
 Variant TPgSQLLargeObject::Store(TPgSQLConnection& connection, bool startsAnew) {
     FindAgain(connection, startsAnew);
     const bool isNull = IsNull();
-    if (oid_ == 0 ? !isNull : hasChanges_) WriteContent(connection);
+    if (oid_ == 0 ? !isNull : hasChanges_) {
+        if (&connection != connection_) descriptor_ = -1;
+        connection_ = &connection;
+        if (oid_ == 0) CreateObject();
+        WithObject([this] {
+            WriteAt(0, content_);
+            Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(content_.size()));
+        });
+        loaded_ = hasWritten_ = hadChanges_ = true;
+    }
     hasChanges_ = false;
     return isNull ? Variant(Variant::NullValue()) : Variant(oid_);
 }
@@ -242,7 +236,7 @@ void TPgSQLLargeObject::UseServer(bool startsAnew) {
 // False when it is up to the server.
 bool TPgSQLLargeObject::ReadsMemory() {
     Cached ? Load() : UseServer();
-    return Cached;
+    return Cached || oid_ == 0;
 }
 
 // The same for a change. Keeps in mind what Cancel comes back to.
@@ -254,17 +248,16 @@ bool TPgSQLLargeObject::ChangesMemory(bool dropsContent) {
 }
 
 void TPgSQLLargeObject::Cancel() {
-    const bool isChanged = HasRollback();
+    if (HasRollback()) {
+        hasChanges_ = hadChanges_;
+        loaded_ = true;
+    }
     TBlob::Cancel();
-    if (!isChanged) return;
-    hasChanges_ = hadChanges_;
-    loaded_ = true;
 }
 
 std::size_t TPgSQLLargeObject::GetSize() {
     if (ReadsMemory()) return TBlob::GetSize();
     std::size_t size = 0;
-    if (oid_ == 0) return size;
     WithObject([&] { size = position_ = static_cast<std::size_t>(Server().LOSeek(descriptor_, 0, FromEnd)); });
     return size;
 }
@@ -272,7 +265,6 @@ std::size_t TPgSQLLargeObject::GetSize() {
 std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> to) {
     if (ReadsMemory()) return TBlob::Read(position, to);
     std::size_t count = 0;
-    if (oid_ == 0) return count;
     WithObject([&] {
         SeekTo(position);
         count = Server().LORead(descriptor_, to);
@@ -292,8 +284,7 @@ void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> f
 
 void TPgSQLLargeObject::Truncate(std::size_t size) {
     if (ChangesMemory(size == 0)) return TBlob::Truncate(size);
-    UseServer(size == 0);
-    if (size < GetSize()) SetSize(size);
+    if (size == 0 || size < GetSize()) SetSize(size);
 }
 
 void TPgSQLLargeObject::SetSize(std::size_t size) {

@@ -61,7 +61,6 @@ private:
     void Load();
     bool ReadsMemory();
     bool ChangesMemory(bool dropsContent = false);
-    void WriteContent(TPgSQLConnection& connection);
 
     bool IsUndone() const;
     bool IsOutOfReach(TPgSQLConnection& connection) const;

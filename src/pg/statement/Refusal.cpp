@@ -12,14 +12,10 @@ namespace {
 bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::size_t place, int clause) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     const auto findValue = [&](int lexem) {  // by the n of a $n
-        const auto start = lexems[lexem - 1].Start;
-        const auto marker = std::ranges::lower_bound(sql.Markers, start, {}, &SqlMarker::Start);
-        return marker == sql.Markers.end() || marker->Start != start || marker->HasName
-                   ? nullptr
-                   : &params[marker->Param].GetItemValue(item);
+        const auto marker = std::ranges::find(sql.Markers, lexems[lexem - 1].Start, &SqlMarker::Start);
+        return marker == sql.Markers.end() || marker->HasName ? nullptr : &params[marker->Param].GetItemValue(item);
     };
-    int refused = 1;
-    while (refused < lexems.Count() && lexems[refused].Start < place) ++refused;
+    const int refused = lexems.FindAt(place);
     if (lexems[FindClause(lexems, refused)].Code == kwDistinct) clause = kwOrder;  // of a DISTINCT ON
     for (int again = 1; again < lexems.Count(); ++again) {
         if (again == refused || lexems[FindClause(lexems, again)].Code != clause) continue;
@@ -33,8 +29,9 @@ bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::
     return false;
 }
 
-// What the server says, and which marker is the cause, as far as it can be told.
-std::string Explain(const EPgError& error, const ParsedSql& sql, const TParamDescs& params, int item) {
+}  // namespace
+
+std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TParamDescs& params, int item) {
     const std::string_view code = error.ErrorCode;
     std::string message = error.what();
     const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
@@ -75,18 +72,6 @@ std::string Explain(const EPgError& error, const ParsedSql& sql, const TParamDes
            name + "::" + type;
 }
 
-}  // namespace
-
-EPgError ErrorOf(const std::exception_ptr& failure) {
-    try {
-        std::rethrow_exception(failure);
-    } catch (const EPgError& error) {
-        return error;
-    } catch (...) {
-        return {TPgSeverity::sUnknown, std::string()};
-    }
-}
-
 bool MayBeOurFault(std::string_view code) {
     return code == "08P01" || code == NoSuchStatement || code == "0A000" || code == "XX000" || code.starts_with("22") ||
            code.starts_with("23") || code.starts_with("42");
@@ -101,13 +86,4 @@ int FindUntyped(const EPgError& error) {
     const std::string_view message = error.what();
     const auto dollar = error.ErrorCode == "42P18" || error.ErrorCode == "42P08" ? message.find('$') : message.npos;
     return dollar == message.npos ? 0 : std::atoi(message.data() + dollar + 1);
-}
-
-void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const TParamDescs& params, int item) {
-    try {
-        std::rethrow_exception(failure);
-    } catch (EPgError& error) {
-        error.SetMessage(Explain(error, sql, params, item));
-        throw;
-    }
 }

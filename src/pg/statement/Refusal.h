@@ -1,6 +1,5 @@
 #pragma once
 
-#include <exception>
 #include <string>
 #include <string_view>
 
@@ -9,8 +8,6 @@
 #include "sql/ParsedSql.h"
 
 // Why the server refuses a statement before anything of it has run.
-
-EPgError ErrorOf(const std::exception_ptr& failure);  // without a code when it is not the server's
 
 // What was guessed of a new text, or was known and is no longer true: a column more, a type that is gone (which is an internal
 // error), does not fit or has other checks, a plan that was dropped. A statement that was cancelled meanwhile must not run again.
@@ -23,6 +20,6 @@ inline constexpr std::string_view NoSuchStatement = "26000";
 // The number of the marker for which the server finds no type; 0 when that is not what the error says.
 int FindUntyped(const EPgError& error);
 
-// The server infers the types of markers from the text. Where it finds none, or others than the program means, the error says how
-// to write one that fits the value.
-[[noreturn]] void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const TParamDescs& params, int item);
+// What the server says, and which marker is the cause, as far as it can be told. The server infers the types of markers from the
+// text. Where it finds none, or others than the program means, that says how to write one that fits the value.
+std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TParamDescs& params, int item);

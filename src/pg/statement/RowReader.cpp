@@ -16,11 +16,6 @@ void RowReader::Begin(const ParsedSql& sql) {
     script_ = sql.HasSeveralStatements ? UpperAscii(sql.Text) : std::string();
 }
 
-void RowReader::Restart() {
-    CommandResult::Restart();
-    hasRun_ = false;
-}
-
 // Describing
 
 // Of several results the last one with rows stays.
@@ -53,7 +48,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     unclearTypes_.clear();
     rows_.clear();
     completesRecords_ = waits_ = changesBehind_ = false;
-    isLate_ = isResult && hasRun_ && !script_.empty();
+    isLate_ = isResult && HasRun && !script_.empty();
     changes_ = connection_.GetSession()->Protocol.CountChanges();
     const auto hasStyle = [this](const auto& column) {
         if (column.FormatCode != TextFormat) return false;
@@ -393,7 +388,6 @@ void RowReader::OnCopyData(std::span<const std::byte> piece) {
 
 void RowReader::OnComplete(const CommandTag& tag) {
     CommandResult::OnComplete(tag);
-    hasRun_ = true;
     if (isLate_) changesBehind_ |= connection_.GetSession()->Protocol.CountChanges() != changes_ || tag.CommandName == "ROLLBACK";
     if (!copied_) return;
     const auto content = storage_->Memory.Copy(AsText(copied_->Data()));

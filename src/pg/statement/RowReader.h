@@ -37,7 +37,9 @@ class RowReader : public CommandResult {
 public:
     // `storage` is replaced whenever the server describes a result, and filled from then on.
     RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage)
-        : connection_(connection), options_(options), storage_(storage) {}
+        : connection_(connection), options_(options), storage_(storage) {
+        WantsTexts = options.AllFieldsAsText;
+    }
 
     // Keeps the layout from one result to the next; nullptr when the program may change the fields of a result.
     RowLayout* Layout = nullptr;
@@ -46,7 +48,6 @@ public:
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
     static constexpr std::size_t EarlyRows = 1000, EarlySize = 256 * 1024;
 
-    const PgFieldOptions& GetOptions() const { return options_; }
     const RecordStorage& GetRecords() const { return *storage_; }
     // With the column's own type, however the options show it. isExact: numeric and money come as a TPgNumeric.
     Variant ReadValue(const Item& record, const TFieldDesc& field, bool isExact) const;
@@ -58,7 +59,6 @@ public:
     virtual void ReadOn(const CodecSettings& settings);
 
     void Begin(const ParsedSql& sql) override;
-    void Restart() override;
     void OnFields(const TPgSQLItemDescs& fields) override;
     void OnRows(RowBatch& rows) override;
     void OnWait() override;
@@ -111,8 +111,7 @@ private:
     bool waits_ = false;                       // until then none is read
     std::vector<std::span<const std::byte>> rows_;
     std::string script_;                // the text that runs, in capitals, when it has several statements
-    bool hasRun_ = false;               // a statement of it
-    bool isLate_ = false;               // such a statement was before this result, and may have set its style
+    bool isLate_ = false;               // a statement of it was before this result, and may have set its style
     bool changesBehind_ = false;        // a later one may have, too
     std::uint64_t changes_ = 0;         // of the session, when the result was described
     std::optional<ByteBuffer> copied_;  // what a COPY has sent

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 #include <utility>
 
 #include "pg/format/Encoders.h"
@@ -10,7 +9,6 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
-#include "pg/statement/Bind.h"
 #include "pg/statement/InsertList.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/TextDescriber.h"
@@ -18,6 +16,10 @@
 #include "pg/values/TypeCodes.h"
 
 namespace {
+
+bool HasAny(const ParameterTypes& types) {
+    return std::ranges::any_of(types, [](auto type) { return type != 0; });
+}
 
 // Whose numbers are others on another server.
 bool HasUserTypes(const KnownStatement& known) {
@@ -40,23 +42,25 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
 
 void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTypes) {
     const bool isPlain = &text == &sql_.Text && declaredTypes.empty();
-    asLists_ = isPlain && AskForLists();
+    if (isPlain) AskForLists();
     SplitItems(isPlain);
     if (!isPlain || !InOneTrip()) RunDescribed(text, declaredTypes);
 }
 
 void StatementRun::SplitItems(bool areRemembered) {
     const int end = options_.Item + options_.Items;
-    std::map<ParameterTypes, std::shared_ptr<KnownStatement>> ofBatch;  // a long one may not be remembered
+    std::map<ParameterTypes, KnownStatement*> found;
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
-        const auto kinds = types_.GetKinds(item);
+        auto kinds = types_.GetKinds(item);
         int next = item + 1;
         while (next < end && types_.GetKinds(next) == kinds) ++next;
-        std::shared_ptr<KnownStatement> only;
-        auto& known = options_.Items > 1 ? ofBatch[kinds] : only;
-        if (!known)
-            known = areRemembered ? connection_.GetKnownStatements().Find(sql_.Text, kinds) : std::make_shared<KnownStatement>();
-        if (known->IsNew) *known = types_.GetUnknown(kinds);
+        auto& known = found[kinds];
+        if (!known) {
+            auto& statements = connection_.GetKnownStatements();
+            known_.push_back(areRemembered ? statements.Find(sql_.Text, kinds) : std::make_shared<KnownStatement>());
+            known = known_.back().get();
+            if (known->IsNew) *known = types_.GetUnknown(std::move(kinds));
+        }
         ranges_.push_back({item, next, known, {}});
     }
 }
@@ -72,7 +76,7 @@ void StatementRun::LearnPlain(const StatementDescription& description) const {
 
 // For these values the text is as good as new.
 void StatementRun::Forget() const {
-    for (const auto& range : ranges_) *range.Known = types_.GetUnknown(range.Known->Kinds);
+    for (const auto& known : known_) *known = types_.GetUnknown(known->Kinds);
 }
 
 // One round trip
@@ -91,7 +95,6 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
             const bool isProtected = !isBatch || (!HasAny(known.DeclaredTypes) && protocol.TransactionStatus() != 'T');
             if (!isProtected || !types_.FitsAnyTables(known, begin, end)) Forget();
         }
-        if (known.IsNew) connection_.NoteText(sql_.Text);
         types = types_.FindTypesFor(known, begin, end);
         if ((known.IsNew && isBatch) || !types_.CanRunAtOnce(known, types, begin, end)) return std::nullopt;
     }
@@ -104,33 +107,32 @@ std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
         way.IsTrial = way.MayBeRefused && protocol.TransactionStatus() == 'T';
         way.TriesText = declares || types_.MayMissTypes();
     }
-    if (known.CanHavePlan && !way.IsTrial && !isBatch && !options_.AllAsText) {
+    if (known.CanHavePlan && !way.IsTrial && !isBatch && !result_.WantsTexts) {
         way.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
                                                                  {.Disturbances = protocol.CountDisturbances(),
                                                                   .Transactions = protocol.CountTransactions(),
                                                                   .IsInTransaction = protocol.TransactionStatus() != 'I',
                                                                   .Time = ServerPlans::Clock::now()});
     }
-    if (way.Plan.IsParsed) {
-        for (const auto& column : known.Columns) way.PlanFormats.push_back(static_cast<std::int16_t>(column.FormatCode));
-    }
     return way;
 }
 
 // False when nothing has run, because the statement must be described first.
 bool StatementRun::InOneTrip() {
-    const auto way = FindWayAtOnce();
+    auto way = FindWayAtOnce();
     if (!way) return false;
 
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
     std::optional<PgRequest> request(std::in_place, protocol, result_);
-    std::exception_ptr failure;
     if (protocol.GetLent()) request->NeedsServer = options_.Items > 1 || GetFirst().IsNew || HasUserTypes(GetFirst());
     connection_.GetInternalTransaction().AddBegin(*request);
-    const bool provesFloats = AddFloatProof(*request, *way);
+    way->ProvesFloats = AddFloatProof(*request, *way);
+    const auto start = ServerPlans::Clock::now();
+    std::exception_ptr failure;
     try {
         AddItems(*request, *way);
+        failure = request->TryRun();
     } catch (const EConvertError&) {
         request.reset();
         Forget();                                          // by now another type may take the value
@@ -139,25 +141,20 @@ bool StatementRun::InOneTrip() {
     } catch (const EPgError&) {
         failure = std::current_exception();  // a long request hears of it while it is sent
     }
-
-    const auto start = ServerPlans::Clock::now();
-    if (!failure) failure = request->TryRun();
     const auto time = ServerPlans::Clock::now() - start;
-    if (request->Bound() > 0) {
-        LearnFromAnswer();
-        if (provesFloats) connection_.GetSession()->Floats.WereExact();
+    if (failure && request->Bound() == 0) {
+        try {
+            std::rethrow_exception(failure);
+        } catch (EPgError& error) {
+            const bool wasTrial = way->IsTrial || request->RefusedPrelude();
+            if (GoesAgain(*way, *request, error) && UndoAttempt(protocol, status, wasTrial)) return false;
+            error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
+            throw;
+        }
     }
-    if (failure) {
-        if (request->Bound() > 0) std::rethrow_exception(failure);
-        const bool isPlanLost = way->Plan.IsParsed && ErrorOf(failure).ErrorCode == NoSuchStatement;
-        if (isPlanLost) protocol.SessionIsLent();  // it is in another one
-        const bool areRounded = provesFloats && request->RefusedPrelude();
-        const bool goesAgain =
-            (areRounded || GoesAgain(*way, *request, failure)) && UndoAttempt(protocol, status, way->IsTrial || areRounded);
-        if (!goesAgain) RaiseRefusal(failure, sql_, params_, options_.Item);
-        if (areRounded) connection_.FoundRoundedFloats();
-        return false;
-    }
+    LearnFromAnswer();
+    if (way->ProvesFloats) connection_.GetSession()->Floats.WereExact();
+    if (failure) std::rethrow_exception(failure);
     // The time of a batch is not that of one run.
     auto& known = GetFirst();
     const bool isHabit =
@@ -172,7 +169,7 @@ bool StatementRun::AddFloatProof(PgRequest& request, const Way& way) const {
     auto& known = GetFirst();
     auto& protocol = connection_.GetProtocol();
     // A procedure may commit, or lock tables before it looks at them.
-    const bool mayHaveFloats = known.HasStyles && !options_.AllAsText && sql_.Type != TParsedSQLType::qtCallProc &&
+    const bool mayHaveFloats = known.HasStyles && !result_.WantsTexts && sql_.Type != TParsedSQLType::qtCallProc &&
                                !connection_.Settings.TypeOptions.WireCompatibleMode && protocol.TransactionStatus() != 'E';
     const auto isText = [](auto format) { return format == TextFormat; };
     if (!mayHaveFloats || !std::ranges::all_of(GetResultFormats(known, way), isText)) return false;
@@ -201,11 +198,15 @@ void StatementRun::LearnFromAnswer() {
 }
 
 // Whether the statement may run in another way than this one, which the server has refused.
-bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const std::exception_ptr& failure) {
+bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const EPgError& error) {
     auto& known = GetFirst();
-    const auto error = ErrorOf(failure);
     if (!MayBeOurFault(error.ErrorCode)) return false;
+    if (way.ProvesFloats && request.RefusedPrelude()) {
+        connection_.FoundRoundedFloats();
+        return true;
+    }
     const bool wasKnown = !known.IsNew;
+    if (way.Plan.IsParsed && error.ErrorCode == NoSuchStatement) connection_.GetProtocol().SessionIsLent();  // in another one
     if (wasKnown) Forget();
     if (way.IsTrial && !way.TriesText && !request.RefusedValues()) return false;  // the text has ended the transaction
     if (wasKnown) return true;
@@ -219,45 +220,37 @@ bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const std
 
 void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& declaredTypes) {
     result_.Restart();
-    std::optional<TextDescriber> describer;
+    TextDescriber describer(connection_, sql_, text, types_, options_, result_);
     try {
-        describer.emplace(connection_, sql_, text, types_, options_, result_);
-        std::vector<KnownStatement*> all;  // for each kind one
-        std::vector<KnownStatement> found;
-        for (std::set<KnownStatement*> noted; const auto& range : ranges_) {
-            if (!noted.insert(range.Known.get()).second) continue;
-            all.push_back(range.Known.get());
-            found.push_back(*range.Known);
-        }
         if (declaredTypes.empty()) {
-            FindTypes(*describer, sql_, types_, found, refusal_);
+            FindTypes(describer, sql_, types_, known_, refusal_);
         } else {
-            const auto description = describer->Describe(declaredTypes);
-            for (auto& known : found) {
-                known.DeclaredTypes = declaredTypes;
-                types_.Interpret(description, known);
+            const auto description = describer.Describe(declaredTypes);
+            for (const auto& known : known_) {
+                known->DeclaredTypes = declaredTypes;
+                types_.Interpret(description, *known);
             }
         }
-        for (auto next = found.begin(); auto* known : all) {
-            *known = std::move(*next++);
-            known->Changes = changes_;
-        }
-        for (auto& range : ranges_) range.Types = range.Known->DeclaredTypes;
-        if (!HaveSameColumns())
-            throw Exception(
-                "The rows of this batch would return values of several types. Write one type behind the markers, such as "
-                "?::float, or run them one by one");
-    } catch (const EPgError&) {
-        RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
+    } catch (EPgError& error) {
+        Forget();
+        error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
+        throw;
     }
-    auto& request = describer->GetRequest();
+    for (auto& range : ranges_) {
+        range.Types = range.Known->DeclaredTypes;
+        range.Known->Changes = changes_;
+    }
+    if (!HaveSameColumns())
+        throw Exception(
+            "The rows of this batch would return values of several types. Write one type behind the markers, such as "
+            "?::float, or run them one by one");
     try {
-        AddItems(request, {.IsDescribed = true, .AreTypesSure = !describer->MayHaveMoved()});
+        AddItems(describer.GetRequest(), {.IsDescribed = true, .AreTypesSure = !describer.MayHaveMoved()});
     } catch (const EConvertError&) {
         Forget();  // the text has refused other types, and may take them later
         throw;
     }
-    request.Run();
+    describer.GetRequest().Run();
     result_.Finish();
 }
 
@@ -270,21 +263,20 @@ StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes)
             description.Columns = AskForColumns();
         if (declaredTypes.empty()) LearnPlain(description);
         return description;
-    } catch (const EPgError&) {
-        RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
+    } catch (EPgError& error) {
+        error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
+        throw;
     }
 }
 
 // Protocol 2.0 tells them only of rows that a statement returns.
 TPgSQLItemDescs StatementRun::AskForColumns() const {
-    struct final : ResultHandler {
-        void OnFields(const TPgSQLItemDescs& fields) override { Columns = fields; }
-        TPgSQLItemDescs Columns;
-    } answer;
+    CommandResult answer;
+    answer.Descriptions.resize(1);  // that of the query, whose parameters nobody asks for
     const PlainStatement statement(sql_.Text, sql_.HasEscapes);
     const std::vector<std::string> nulls(statement.ParamCount, "NULL");
     TryRunning(connection_.GetProtocol(), "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
-    return answer.Columns;
+    return answer.Descriptions.front().Columns;
 }
 
 // Values
@@ -292,63 +284,50 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
 // All rows of a batch are read as the first one.
 bool StatementRun::HaveSameColumns() const {
     constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
-    return std::ranges::all_of(ranges_, [&](const auto& range) {
-        return std::ranges::equal(range.Known->Columns, GetFirst().Columns, {}, typeOf, typeOf);
-    });
+    const auto& columns = GetFirst().Columns;
+    const auto hasThem = [&](const auto& known) { return std::ranges::equal(known->Columns, columns, {}, typeOf, typeOf); };
+    return std::ranges::all_of(known_, hasThem);
 }
 
 // The question has a request of its own, which also brings what the batch must know of the text.
-bool StatementRun::AskForLists() const {
-    if (options_.Items < WorthwhileRows || !sql_.CanRepeatValues() || !connection_.VersionIsEqualOrHigher(9, 5)) return false;
+void StatementRun::AskForLists() {
+    if (options_.Items < WorthwhileRows || !sql_.CanRepeatValues() || !connection_.VersionIsEqualOrHigher(9, 5)) return;
     struct final : CommandResult {
         void OnRows(RowBatch& rows) override { MayTakeThem = ReadSingleValue(rows).ReadByte() != 0; }
         bool MayTakeThem = false;
     } answer;
-    if (!TryAsking(connection_.GetProtocol(), GetListQuestion(sql_), answer, sql_.Text)) return false;
+    if (!TryAsking(connection_.GetProtocol(), GetListQuestion(sql_), answer, sql_.Text)) return;
     const auto& description = answer.Descriptions.back();
     if (description.ParamTypes.size() == sql_.Bound.size()) LearnPlain(description);
-    return answer.MayTakeThem;
+    const int markers = std::max(static_cast<int>(sql_.Bound.size()), 1);
+    if (answer.MayTakeThem) listRows_ = std::min(MaxListRows, MaxParameters / markers);
 }
 
 std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, const Way& way) const {
-    if (way.Plan.IsParsed) return way.PlanFormats;
-    return options_.AllAsText ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, way.IsDescribed);
+    return result_.WantsTexts ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, way.IsDescribed);
 }
 
 // One request: the server runs all of it or nothing. Statements are never put together from values.
-//
-// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
-// statement runs, and so is a text that may refuse its types.
 void StatementRun::AddItems(PgRequest& request, const Way& way) const {
     auto& protocol = connection_.GetProtocol();
     const auto settings = connection_.GetCodecSettings();
-    const bool isReady = way.IsDescribed && options_.Items == 1;  // as the unnamed statement
-    const bool isDescribed = way.IsDescribed || asLists_;
-    const int listRows = asLists_ ? GetListRows(sql_) : 1;
+    const bool isDescribed = way.IsDescribed || listRows_ > 1;
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
+    if (!isDescribed) names[{&GetFirst(), 1}] = AddText(request, way);
+    if (way.IsDescribed && options_.Items == 1) names[{&GetFirst(), 1}] = "";  // as which it was described
     for (const auto& range : ranges_) {
-        const auto& known = *range.Known;
-        const auto formats = GetResultFormats(known, way);
-        ParamBinder binder(sql_, params_, known.WireTypes, way.AreTypesSure, settings);
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
-            rows = std::min(listRows, range.End - item);
-            const auto [statement, isNew] = names.try_emplace({&known, rows}, way.Plan.Name);
+            rows = std::min(listRows_, range.End - item);
+            const auto [statement, isNew] = names.try_emplace({range.Known, rows});
             auto& name = statement->second;
-            if (isNew && (names.size() > 1 || way.IsTrial)) protocol.CloseStatementLater(name = protocol.NewName());
-            if (way.IsTrial && way.TriesText) request.Prelude(BeginTrial);
-            if (way.Plan.IsParsed) {
-                // It returns the columns of the last run, or is refused.
-                if (!known.Columns.empty()) request.TellFields(known.Columns);
-            } else if (isNew && names.size() == 1 && !isDescribed) {
-                AddText(request, name, range, formats);
-            } else if (isNew && !isReady) {
+            if (isNew) {
                 ParameterTypes types;
                 for (int row = 0; row < rows; ++row) types.insert(types.end(), range.Types.begin(), range.Types.end());
+                if (names.size() > 1) protocol.CloseStatementLater(name = protocol.NewName());
                 request.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), types);
             }
-            if (way.IsTrial && !way.TriesText) request.Prelude(BeginTrial);
             const auto& portal = way.IsTrial ? name : options_.Portal;
-            binder.Bind(request, portal, name, formats, item, rows);
+            Bind(request, portal, name, {item, item + rows, range.Known, {}}, way, settings);
             // A server that takes only texts knows the columns only when the statement runs.
             if (item == options_.Item && (isDescribed || request.TakesOnlyTexts())) request.DescribePortal(portal);
             if (way.IsTrial) request.Prelude(EndTrial);
@@ -357,14 +336,30 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
     }
 }
 
-// The answer tells what is known by then, and whether the reasons for the declared types still hold.
-void StatementRun::AddText(PgRequest& request, std::string_view name, const ItemRange& range,
-                           std::span<const std::int16_t> resultFormats) const {
-    const auto& known = *range.Known;
-    if (known.First.Declared != (known.IsNew ? range.Types : known.DeclaredTypes)) {
-        request.Parse("", sql_.Text, known.First.Declared);
-        request.DescribeStatement("", resultFormats);
+// Returns the name of the statement. The answer tells what is known by then, and whether the reasons for the declared types still
+// hold.
+//
+// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
+// statement runs, and so is a text that may refuse its types.
+std::string StatementRun::AddText(PgRequest& request, const Way& way) const {
+    auto& protocol = connection_.GetProtocol();
+    auto& known = GetFirst();
+    const auto& types = ranges_.front().Types;
+    const auto formats = GetResultFormats(known, way);
+    auto name = way.Plan.Name;
+    if (way.Plan.IsParsed) {
+        // It returns the columns of the last run, or is refused.
+        if (!known.Columns.empty()) request.TellFields(known.Columns, formats);
+        return name;
     }
-    request.Parse(name, sql_.Text, range.Types);
-    request.DescribeStatement(name, resultFormats);
+    if (way.IsTrial) protocol.CloseStatementLater(name = protocol.NewName());
+    if (way.IsTrial && way.TriesText) request.Prelude(BeginTrial);
+    if (known.First.Declared != (known.IsNew ? types : known.DeclaredTypes)) {
+        request.Parse("", sql_.Text, known.First.Declared);
+        request.DescribeStatement("", formats);
+    }
+    request.Parse(name, sql_.Text, types);
+    request.DescribeStatement(name, formats);
+    if (way.IsTrial && !way.TriesText) request.Prelude(BeginTrial);
+    return name;
 }

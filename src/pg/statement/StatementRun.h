@@ -11,14 +11,14 @@
 #include "pg/session/KnownStatements.h"
 #include "pg/statement/CommandResult.h"
 #include "pg/statement/StatementTypes.h"
+#include "pg/values/CodecSettings.h"
 
 class TPgSQLConnection;
 
 struct RunOptions {
-    int Item = 0;            // the first one to run of those in the parameter arrays
-    int Items = 1;           // how many of them: all in one request, which runs as a whole or not at all
-    bool AllAsText = false;  // columns come in the server's text form
-    std::string Portal;      // a named one stays open when it has more rows
+    int Item = 0;        // the first one to run of those in the parameter arrays
+    int Items = 1;       // how many of them: all in one request, which runs as a whole or not at all
+    std::string Portal;  // a named one stays open when it has more rows
     std::int32_t RowLimit = 0;
     std::string Cursor;  // the statement is not run but declared as a cursor of this name, which outlasts its transaction
 };
@@ -47,11 +47,11 @@ private:
     struct ItemRange {
         int Begin = 0;
         int End = 0;
-        std::shared_ptr<KnownStatement> Known;
+        KnownStatement* Known = nullptr;
         ParameterTypes Types;  // to declare for these values
     };
     void SplitItems(bool areRemembered);
-    KnownStatement& GetFirst() const { return *ranges_.front().Known; }
+    KnownStatement& GetFirst() const { return *known_.front(); }
 
     // How a request runs the items.
     struct Way {
@@ -60,14 +60,14 @@ private:
         bool MayBeRefused = false;  // and go another way
         bool IsTrial = false;       // so a savepoint protects the open transaction
         bool TriesText = false;     // not only the values
+        bool ProvesFloats = false;  // to come with all their digits in texts
         ServerPlans::Use Plan;
-        std::vector<std::int16_t> PlanFormats;  // of its columns, once it is parsed
     };
     std::optional<Way> FindWayAtOnce();
     bool InOneTrip();
     bool AddFloatProof(PgRequest& request, const Way& way) const;
     void LearnFromAnswer();
-    bool GoesAgain(const Way& way, const PgRequest& request, const std::exception_ptr& failure);
+    bool GoesAgain(const Way& way, const PgRequest& request, const EPgError& error);
 
     void LearnPlain(const StatementDescription& description) const;
     void Forget() const;
@@ -76,11 +76,15 @@ private:
     TPgSQLItemDescs AskForColumns() const;
 
     bool HaveSameColumns() const;
-    bool AskForLists() const;
+    void AskForLists();
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, const Way& way) const;
     void AddItems(PgRequest& request, const Way& way) const;
-    void AddText(PgRequest& request, std::string_view name, const ItemRange& range,
-                 std::span<const std::int16_t> resultFormats) const;
+    std::string AddText(PgRequest& request, const Way& way) const;
+
+    // StatementRunValues.cpp
+    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items, const Way& way,
+              const CodecSettings& settings) const;
+    void WriteValue(ByteBuffer& out, int param, int item, std::uint32_t type, bool isBinary, const CodecSettings& settings) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
@@ -88,8 +92,9 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     const StatementTypes types_;
-    const std::uint64_t changes_;      // of the session, before this run
-    std::optional<EPgError> refusal_;  // of a new text
-    bool asLists_ = false;             // the rows of a batch
+    const std::uint64_t changes_;                         // of the session, before this run
+    std::optional<EPgError> refusal_;                     // of a new text
+    int listRows_ = 1;                                    // of a batch, in one INSERT
+    std::vector<std::shared_ptr<KnownStatement>> known_;  // of the text, for each of the kinds of its values
     std::vector<ItemRange> ranges_;
 };

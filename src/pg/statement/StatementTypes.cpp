@@ -27,14 +27,10 @@ bool HasStyle(std::uint32_t typeOid) {
 // Other numbers cost no more as texts.
 bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasStyle(typeOid)) || typeOid == oidBool; }
 
-// A call takes its values as a column would. Functions in other queries have parameters of their own.
-bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) || !sql.IsSelect; }
-
 bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8 || type == oidOid; }
 
 bool IsCalculatedWith(MarkerPlace place) {
-    return place == MarkerPlace::Argument || place == MarkerPlace::Operand || place == MarkerPlace::Exact ||
-           place == MarkerPlace::Alone;
+    return place == MarkerPlace::Argument || place == MarkerPlace::Moment || place == MarkerPlace::Operand || place == MarkerPlace::Alone;
 }
 
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
@@ -46,15 +42,15 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
         case MarkerPlace::Compared: {
             const bool isCompared = place == MarkerPlace::Compared;
             if (inferred == 0) return isCompared && (own == oidBool || own == oidInt8) ? own : 0;
-            const bool isRounded = IsInteger(inferred) || inferred == oidDate || kind == LargeFloat;
+            const bool isRounded = IsInteger(inferred) || inferred == oidDate || (isCompared && kind == LargeFloat);
             return isRounded ? GetOwnType(inferred, kind, isCompared) : 0;
         }
         case MarkerPlace::Anything:
             return kind == 0 ? std::uint32_t{oidText} : own;
         case MarkerPlace::Alone:
             return own;
-        case MarkerPlace::Exact:
-            if (kind == oidFloat8) return oidNumeric;
+        case MarkerPlace::Moment:
+            if (kind == 0) return oidTimeStampTZ;
             [[fallthrough]];
         case MarkerPlace::Operand:
         case MarkerPlace::Argument:
@@ -74,7 +70,7 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
 }  // namespace
 
 StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection)
-    : sql_(sql), params_(params), connection_(connection), isStored_(MayStore(sql)) {}
+    : sql_(sql), params_(params), connection_(connection) {}
 
 template <class Test> bool StatementTypes::HasValue(int item, int end, Test test) const {
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
@@ -119,7 +115,8 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         const auto place = GetPlace(i);
         auto type = inferred.empty() ? 0 : inferred[i];
         if (place == MarkerPlace::Cast) type = connection_.GetTypes().GetWireType(type);  // a domain rounds as its base type
-        types[i] = ChooseType(place, kinds[i], type);
+        const bool isExact = i < sql_.Places.size() && sql_.Places[i].IsExact && kinds[i] == oidFloat8;
+        types[i] = isExact ? std::uint32_t{oidNumeric} : ChooseType(place, kinds[i], type);
     }
     return types;
 }
@@ -152,12 +149,12 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
     known.ParamTypes = description.ParamTypes;
     known.CanBeHabit = sql_.IsQuery() && sql_.Type != qtCallProc && sql_.CallsOnlyKnownFunctions;
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
-    known.CanHavePlan = known.CanBeHabit && !sql_.AddsRows() && !sql_.NamesTheMoment;
+    known.CanHavePlan = known.CanBeHabit && !sql_.AddsRows && !sql_.NamesTheMoment;
     known.WireTypes.clear();
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         known.WireTypes.push_back(wireType);
-        known.CanHavePlan &= type == 0 || SurvivesCasts(wireType, isStored_);
+        known.CanHavePlan &= type == 0 || SurvivesCasts(wireType, sql_.MayStore);
     }
 
     auto& formats = known.ResultFormats;
@@ -220,7 +217,7 @@ bool StatementTypes::CanRunAtOnce(const KnownStatement& known, const ParameterTy
         const auto type = known.WireTypes[param] == 0 ? types[param] : known.WireTypes[param];
         // Where the column has a zone by now, the value would lose its own.
         const bool losesZone = known.DeclaredTypes[param] == oidTimeStamp && GetKind(value) == oidTimeStampTZ;
-        return losesZone || !FitsAnyType(type, value, isStored_) || (type == 0 && isConverted(value));
+        return losesZone || !FitsAnyType(type, value, sql_.MayStore) || (type == 0 && isConverted(value));
     });
 }
 

@@ -22,8 +22,7 @@ class TPgSQLConnection;
 //   cast     :v::date                       where the server would round it: a number to an integer, a time stamp to a date
 //   compared a = :v, a IN (:v)              there, too; a bool or int8 always
 //   alone    SELECT :v, 1 + :v, :v IS NULL  always
-//   exact    round(a * :v, 2), a % :v       the same as below, but a float is a numeric
-//   argument f(:v), a + :v, a || :v         always, but a float may be a numeric
+//   argument f(:v), a + :v, a || :v         always, but a float may be a numeric, and is one in round(a * :v, 2) and a % :v
 //   else     coalesce(a, :v)                unless the inferred type holds the same value
 //
 // So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a
@@ -36,7 +35,8 @@ public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
 
     MarkerPlace GetPlace(std::size_t param) const {  // a call has none, and neither has a text with the server's own $1
-        return param < sql_.Places.size() ? sql_.Places[param].Kind : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
+        if (param < sql_.Places.size()) return sql_.Places[param].Kind;
+        return sql_.MayStore ? MarkerPlace::Column : MarkerPlace::Expression;
     }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;
@@ -79,5 +79,4 @@ private:
     const ParsedSql& sql_;
     const TParamDescs& params_;
     TPgSQLConnection& connection_;
-    const bool isStored_;  // the values may go into columns
 };

@@ -12,20 +12,33 @@
 
 namespace {
 
+// A difference of moments is none.
+bool IsSum(const SqlPlace& place, std::uint32_t kind) { return place.IsInSum && (kind == 0 || !place.IsDifference); }
+
+// Of a function that may mean it in another way than the column.
+bool IsArgument(const SqlLexems& lexems, int first) {
+    const int bracket = lexems[first].Bracket;
+    const auto& name = lexems[bracket - 1];
+    return lexems[bracket].Code == syOpen && name.IsWord() && !name.IsKeyword() &&
+           !name.IsOneOf({"coalesce", "greatest", "least"});
+}
+
 // The text with each of these markers in the place of the sum around it. Others in that sum are gone, and get any type.
-std::string ReplaceSums(const ParsedSql& sql, std::span<const std::size_t> params, ParameterTypes& types) {
+std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::span<const std::size_t> params, bool replacesAll,
+                        ParameterTypes& types) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
     std::size_t copied = 0;
-    for (int i = 1; const auto& marker : sql.Markers) {
+    for (const auto& marker : sql.Markers) {
         const auto param = static_cast<std::size_t>(marker.Number) - 1;
         const bool isGone = marker.Start < copied;
         if (isGone) types[param] = oidText;
         if (isGone || !std::ranges::binary_search(params, param)) continue;
         types[param] = 0;
-        if (!sql.Places[param].IsInSum) continue;
-        while (lexems[i].Start < marker.Start) ++i;
-        const auto [first, last] = FindSum(lexems, i);
+        if (!replacesAll && !IsSum(sql.Places[param], kinds[param])) continue;
+        const auto [first, last] = FindSum(lexems, lexems.FindAt(marker.Start));
+        const bool isInAnother = lexems[first].Start < copied;  // a + (:b * c) + :d
+        if (isInAnother || IsArgument(lexems, first)) continue;
         text.append(sql.Text, copied, lexems[first].Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
         copied = lexems[last].Start + lexems[last].Text.size();
     }
@@ -39,8 +52,8 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
     const bool isDay = kind == 0 ? place.IsBesideConstants : kind == oidDate;
     if (isDay && place.Kind == MarkerPlace::Alone && IsMoment(inferred)) return oidDate;  // no number is added to a moment
     if (kind != 0) return inferred == oidTimeStampTZ ? inferred : 0;
-    if (inferred == oidInt2) return oidInt4;
-    return IsMoment(inferred) || inferred == oidDate || IsNumberType(inferred) ? inferred : 0;
+    const bool isText = inferred == oidText || inferred == oidVarChar || inferred == oidBpChar;  // which no sum is
+    return isText ? 0 : inferred == oidInt2 ? std::uint32_t{oidInt4} : inferred;
 }
 
 // Whether the server has a sum of this type and what else is in it.
@@ -59,10 +72,9 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
         const bool isNaive = kinds[i] == oidTimeStamp || kinds[i] == oidDate;
-        const bool isCompared = place.Kind == MarkerPlace::Compared;
-        hasDay |= isCompared && kinds[i] == oidDate;
-        hasLocal |=
-            (place.Kind == MarkerPlace::Column || (isCompared && isNaive)) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
+        const bool isValue = isNaive && (place.Kind == MarkerPlace::Compared || place.Kind == MarkerPlace::Expression);
+        hasDay |= isValue && kinds[i] == oidDate;
+        hasLocal |= (isValue || place.Kind == MarkerPlace::Column) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
         const bool isText = kinds[i] == 0 && place.IsInSum && (place.IsBesideConstants || isRefused);
         if (isText || (isNaive && (place.IsInSum || place.Kind == MarkerPlace::Operand))) params.push_back(i);
     }
@@ -75,24 +87,28 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
 
 std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
                                                   KnownStatement& known, bool isRefused) {
-    const auto asked = FindInSums(sql, known.Kinds, {}, isRefused);
+    auto asked = FindInSums(sql, known.Kinds, {}, isRefused);
     if (asked.empty()) return std::nullopt;
-    auto types = known.DeclaredTypes;
-    const auto text = ReplaceSums(sql, asked, types);
-    auto descriptions = describer.TryDescribing({&types, 1}, &text);
-    bool isClear = !descriptions.empty();
-    if (!isClear && IsAboutTypes(describer.GetRefusal().ErrorCode)) {
-        for (auto& type : types) type = type == oidText ? type : 0;  // another value was refused
+    ParameterTypes types;
+    std::vector<StatementDescription> descriptions;
+    bool isClear = true;
+    for (int attempt = 0; descriptions.empty(); ++attempt) {
+        if (attempt == 3 || (attempt > 0 && !IsAboutTypes(describer.GetRefusal().ErrorCode))) return std::nullopt;
+        // Another value may be refused with its type, and beside an interval the server takes a moment for one.
+        isClear = attempt == 0;
+        if (!isClear) asked = FindInSums(sql, known.Kinds, {}, isRefused = true);
+        types = isClear ? known.DeclaredTypes : ParameterTypes(known.Kinds.size());
+        const auto text = ReplaceSums(sql, known.Kinds, asked, attempt == 2, types);
         descriptions = describer.TryDescribing({&types, 1}, &text);
     }
     // A statement such as CREATE VIEW takes no values.
-    if (descriptions.empty() || descriptions[0].ParamTypes.size() != types.size()) return std::nullopt;
+    if (descriptions[0].ParamTypes.size() != types.size()) return std::nullopt;
 
     auto& found = descriptions[0].ParamTypes;
     const auto inferred = found;
     bool takesDays = false;
     for (const auto param : FindInSums(sql, known.Kinds, inferred, isRefused)) {
-        const auto type = types[param] == 0 ? ChooseType(sql.Places[param], known.Kinds[param], inferred[param]) : 0;
+        const auto type = types[param] != oidText ? ChooseType(sql.Places[param], known.Kinds[param], inferred[param]) : 0;
         if (type != 0) known.DeclaredTypes[param] = type;
         takesDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
     }
@@ -106,7 +122,8 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
     for (const auto param : asked) {
         const auto& place = sql.Places[param];
         const bool isAlike = known.Kinds[param] == 0 || inferred[param] == oidDate || IsMoment(inferred[param]);
-        isClear &= place.IsInSum ? isAlike && HasSum(place, known.DeclaredTypes[param]) : found[param] == inferred[param];
+        isClear &= IsSum(place, known.Kinds[param]) ? isAlike && HasSum(place, known.DeclaredTypes[param])
+                                                    : found[param] == inferred[param];
     }
     return isClear ? std::optional(descriptions[0]) : std::nullopt;
 }

@@ -11,9 +11,8 @@
 class StatementTypes;
 class TextDescriber;
 
-// at >= :a AND at < :a + interval '1 day' is a whole day. So a moment without a zone is our local time not only beside a column,
-// but also in a sum that is compared with one or stored there, if the statement has another value beside such a column. A text is
-// a date in day < :a + 7, as it would be in day < :a.
+// at >= :a AND at < :a + interval '1 day' is a whole day. So where one moment without a zone is our local time, because it stands
+// beside a column with a zone, those in sums are local time, too. A text is a date in day < :a + 7, as it would be in day < :a.
 
 // The values that this may concern, by their kinds. inferred: what the server takes the markers for, when that is known.
 // isRefused: the text was, so a text may be meant that is added to a column.

@@ -67,6 +67,7 @@ std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const P
     const char status = protocol.TransactionStatus();
     const bool isTrial = status == 'T';
     const auto& text = other ? *other : text_;
+    const auto isOfOther = [&] { return other && refusal_->ErrorCode == "42601"; };  // its syntax may be wrong, its names are not
     try {
         if (isTrial) request_->Prelude(BeginTrial);
         for (const auto& types : declaredTypes.first(declaredTypes.size() - 1)) {
@@ -83,13 +84,13 @@ std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const P
     } catch (const EPgError& error) {
         refusal_ = error;
         refusal_->Position -= static_cast<int>(text_.size() - sql_.Text.size());  // a DECLARE in front
-        if (!IsAboutTypes(error.ErrorCode) && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
+        if (!isOfOther() && !IsAboutTypes(error.ErrorCode) && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();
         result_.Restart();
         if (!UndoAttempt(protocol, status, isTrial)) throw;
     }
     Begin();
     // What is wrong in itself ends the transaction, and frees its locks.
-    if (!IsAboutTypes(refusal_->ErrorCode)) request_->Describe(text, declaredTypes.back());
+    if (!isOfOther() && !IsAboutTypes(refusal_->ErrorCode)) request_->Describe(text, declaredTypes.back());
     return {};
 }

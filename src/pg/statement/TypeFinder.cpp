@@ -19,19 +19,13 @@
 
 namespace {
 
-// What is in the brackets of the call that begins there, or else in the same bracket.
-std::pair<std::size_t, std::size_t> FindSurroundings(std::string_view text, std::size_t place) {
-    auto name = place;
-    while (name < text.size() && (IsLetter(text[name]) || IsDigit(text[name]) || text[name] == '_')) ++name;
-    if (name > place && text.substr(name).starts_with('(')) place = name + 1;
-    std::vector<std::size_t> open{0};
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '(') open.push_back(i + 1);
-        if (text[i] != ')' || open.size() == 1) continue;
-        if (open.back() <= place && place <= i) return {open.back(), i};
-        open.pop_back();
-    }
-    return {0, text.size()};
+// Where the bracket begins and ends that is meant by an error at this place: that of the call there, or else the one around it.
+std::pair<std::size_t, std::size_t> FindSurroundings(const ParsedSql& sql, std::size_t place) {
+    const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
+    const int meant = lexems.FindAt(place);
+    const bool isCall = lexems[meant].IsWord() && sql.Text.compare(place + lexems[meant].Text.size(), 1, "(") == 0;
+    const int bracket = isCall ? meant + 1 : lexems[meant].Bracket;
+    return {lexems[bracket].Start, bracket > 0 ? lexems[lexems[bracket].End].Start : sql.Text.size()};
 }
 
 // Whether the server finds another fault now. What has been left to it has not helped if that now misses its type.
@@ -57,6 +51,7 @@ public:
 private:
     using Params = std::vector<std::size_t>;
 
+    StatementDescription AskAgain();
     std::vector<Params> FindSuspects(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
     int GetRank(std::size_t param) const;
@@ -77,14 +72,17 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         if (!descriptions.empty()) return descriptions.front();
         refusal = describer_.GetRefusal();
     }
-    constexpr int maxRefusals = 12;
     auto first = types_;  // those of the first error at this place
+    const bool hasTexts = FindInSums(sql_, kinds_, {}, true) != FindInSums(sql_, kinds_);
+    if (hasTexts) DeclareInSums(describer_, sql_, rules_, known_, true);
+    if (types_ != first) return Settle({});
+    constexpr int maxRefusals = 12;
     auto suspects = FindSuspects(*refusal);
     for (int count = 0; count < maxRefusals && !suspects.empty(); ++count) {
         const auto& params = suspects.front();
         for (const auto param : params) types_[param] = GetNext(param);
         const auto descriptions = describer_.TryDescribing({&types_, 1});
-        if (!descriptions.empty()) return descriptions.front();
+        if (!descriptions.empty()) return FindInSums(sql_, kinds_).empty() ? descriptions.front() : AskAgain();
         const auto& error = describer_.GetRefusal();
         if (IsOther(error, *refusal, types_[params.front()])) {
             if (error.Position != refusal->Position) first = types_;
@@ -96,6 +94,16 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         }
     }
     types_ = first;
+    return describer_.Describe(types_);
+}
+
+// As long as the text was refused, the server told nothing of its sums.
+StatementDescription TypeFinder::AskAgain() {
+    const auto settled = types_;
+    DeclareInSums(describer_, sql_, rules_, known_, false);
+    const auto descriptions = describer_.TryDescribing({&types_, 1});
+    if (!descriptions.empty()) return descriptions.front();
+    types_ = settled;
     return describer_.Describe(types_);
 }
 
@@ -137,9 +145,9 @@ std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal
     const std::string_view text = sql_.Text;
     const auto untyped = FindUntyped(refusal);
     const auto place = CutToCharacters(text, static_cast<std::size_t>(std::max(refusal.Position, 1) - 1)).size();
-    const auto [begin, end] = FindSurroundings(text, place);
+    const auto [begin, end] = FindSurroundings(sql_, place);
     const bool isCall = begin > place;
-    const bool isAboutTexts = std::string_view(refusal.what()).find("text") != text.npos;  // of another query, say
+    const auto isAbout = [&](std::string_view type) { return std::string_view(refusal.what()).find(type) != text.npos; };
 
     using List = std::tuple<int, std::uint32_t, std::uint32_t>;  // number, type, kind
     // Is elsewhere, rank, is no float of a call, which may want numerics, and characters.
@@ -161,9 +169,11 @@ std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal
 
         // Without a position a function takes anything but an unknown.
         const bool isNear = refusal.Position > 0 ? marker.Start >= begin && marker.Start < end : type == 0;
-        const bool mayBeText = isAboutTexts && type == 0 && kinds_[param] != 0 && !rules_.IsLeftToServer(param);
+        // Or a column is meant that another query makes of it.
+        const bool mayBeText = type == 0 && kinds_[param] != 0 && !rules_.IsLeftToServer(param) && isAbout("text");
+        const bool mayBeFar = mayBeText || (type == oidFloat8 && isAbout("double precision"));
         const auto distance = std::max(marker.Start, place) - std::min(marker.Start, place);
-        if (untyped > 0 ? marker.Number == untyped : isNear || mayBeText)
+        if (untyped > 0 ? marker.Number == untyped : isNear || mayBeFar)
             meant.insert({{!isNear, GetRank(param), isCall && type != oidFloat8, distance}, list});
     }
     std::vector<Params> suspects;
@@ -179,21 +189,22 @@ std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal
 
 }  // namespace
 
-void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, std::span<KnownStatement> statements,
-               std::optional<EPgError> refusal) {
+void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
+               std::span<const std::shared_ptr<KnownStatement>> statements, std::optional<EPgError> refusal) {
     constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
     for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
         FindTypes(describer, sql, rules, statements.first(maxTexts), {});
     const bool isOne = statements.size() == 1;
     std::optional<StatementDescription> last;  // of the only one, when it has told all
-    if (auto& only = statements.front(); isOne && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
+    if (const auto& only = *statements.front(); isOne && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
         const auto now = describer.TryDescribing(std::array{only.First.Declared, only.DeclaredTypes});
         const bool isSame = !now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes;
         if (isSame) last = now[1];
     }
     const bool isParsed = last.has_value();
     std::list<TypeFinder> finders;
-    for (auto& known : statements) {
+    for (const auto& statement : statements) {
+        auto& known = *statement;
         if (!isParsed) {
             known = rules.GetUnknown(known.Kinds);
             const auto refused = known.DeclaredTypes;

@@ -192,7 +192,7 @@ bool TPgSQLRecordSet::ReadsInBlocks() const {
 void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     auto& connection = command_.GetConnection();
     auto& protocol = connection.GetProtocol();
-    RunOptions options{.AllAsText = FieldOptions.AllFieldsAsText};
+    RunOptions options;
     // Only a transaction keeps a portal open between two requests. Without one the rows stay in the session, if it is our own.
     const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
     const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);

@@ -52,6 +52,8 @@ TEST(CommandText, MergesEqualMarkersWhereRowsAreGrouped) {
     const std::pair<const char*, const char*> cases[] = {
         {"SELECT f(:u, a), :b FROM t WHERE :u IS NULL OR c = :u GROUP BY f(:U, a), :b::int",
          "SELECT f($1, a), $2 FROM t WHERE $3 IS NULL OR c = $4 GROUP BY f($1, a), $5::int"},
+        {"SELECT round(a / :a, 1), sum(b * :a) FROM t GROUP BY A / :a",
+         "SELECT round(a / $1, 1), sum(b * $2) FROM t GROUP BY A / $1"},
         {"SELECT DISTINCT a + :a FROM t ORDER BY a + :a", "SELECT DISTINCT a + $1 FROM t ORDER BY a + $1"},
         {"SELECT a / :a FROM t WHERE b = :a OR (c = :a) GROUP BY a / :a",
          "SELECT a / $1 FROM t WHERE b = $2 OR (c = $3) GROUP BY a / $1"},
@@ -88,11 +90,11 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET b = :b, c = t.c + :c WHERE t.a = :a", "ccox"},
         {"MERGE INTO t USING x ON x.a = :a WHEN MATCHED THEN UPDATE SET b = :b WHEN NOT MATCHED THEN INSERT VALUES (:c)", "xcc"},
         {"WITH w AS (UPDATE t SET a = :a RETURNING b) SELECT :b, (:c) FROM w", "cll"},
-        {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "ttlotltt"},
-        {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "flff-xaol"},
+        {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "ttlotott"},
+        {"SELECT f(1, :a, :b + 1, (:c)), :d AT TIME ZONE :e, x IN (:f), concat(:g, :h || 1), greatest(:i)", "flfffxaol"},
         {"SELECT 1 WHERE :a IS NULL OR NOT (:b) IS NOT NULL AND b + :c IS NULL AND :d IS TRUE AND f(:e) IS NULL", "aaoxf"},
         {"SELECT concat(:a), 1 WHERE :b IS NULL UNION SELECT 2 WHERE x BETWEEN 1 AND :c IS NULL ORDER BY :d IS NULL", "aaxa"},
-        {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "flffxx"},
+        {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "flfmxx"},
         {"UPDATE t SET (a, b) = (SELECT a, :a), c = (SELECT :b UNION SELECT :c)", "l--"},
         {"SELECT DISTINCT (a, :a) FROM t WHERE (a, b) > (:b, :c) AND (a, b) IN ((:d, :e), (:f, 1))", "fxxxxx"},
         {"SELECT 1 WHERE a IN (SELECT :a UNION SELECT :b) AND b IN (:c)", "--x"},
@@ -103,14 +105,15 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT CASE WHEN a THEN :a * b ELSE :b END, f(a::timestamp with time zone, :c), concat(a, insert, :d)", "o-fa"},
         {"INSERT INTO t SELECT (a, b) = (:a, :b), :c FROM s ORDER BY a OFFSET 1; SELECT ROW(a, :d)", "xxcl"},
         {"SELECT 1 WHERE date_trunc('month', a) = :a AND :b < max(b) AND count(*) > :c AND left(a, 1) = :d", "fxxx"},
-        {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "leoeo"},
+        {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "lLoOo"},
         {"WITH w AS (INSERT INTO t VALUES (:a)) SELECT 1 WHERE (a IN (:b, :c)) UNION SELECT 2", "cxx"},
         {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "lc"},
         {"INSERT INTO t VALUES (1, ROW(:a, 2)::pair, (:b, 3) OVERLAPS (4, 5)); SELECT :c NOT BETWEEN a AND 5", "cfx"},
     };
     for (const auto& [text, expected] : cases) {
         std::string found;
-        for (const auto& place : ParseSql(text).Places) found += "ctxaloef-"[static_cast<int>(place.Kind)];
+        for (const auto& place : ParseSql(text).Places)
+            found += (place.IsExact ? "CTXALOFM-" : "ctxalofm-")[static_cast<int>(place.Kind)];
         EXPECT_EQ(found, expected) << text;
     }
 }
@@ -196,8 +199,12 @@ TEST(CommandText, SeesEveryStatementThatAsksForData) {
 TEST(CommandText, RepeatsOnlyRowsThatStandAlone) {
     const std::pair<const char*, const char*> cases[] = {
         {"INSERT INTO t (a, b) VALUES (:a, :b)", "($1, $2)"},
-        {"INSERT INTO values VALUES (:a::numeric(10,2), -1, 'x', DEFAULT, null, :b::int[], +:c) RETURNING id, a;",
-         "($1::numeric(10,2), -1, 'x', DEFAULT, null, $2::int[], +$3)"},
+        {"INSERT INTO values VALUES (:a::numeric(10,2), -1, 'x', DEFAULT, null, :b::int[], :c) RETURNING id, a;",
+         "($1::numeric(10,2), -1, 'x', DEFAULT, null, $2::int[], $3)"},
+        {"INSERT INTO m(a, b) VALUES (:a, CURRENT_DATE) RETURNING a || 'y'", "($1, CURRENT_DATE)"},
+        {"INSERT INTO m(a, b) VALUES (:a || 'x', :b)", ""},
+        {"INSERT INTO m(a, b) VALUES (:a, $1)", ""},
+        {"INSERT INTO m(a) SELECT a FROM n UNION VALUES (:a)", ""},
         {"INSERT INTO m(a) VALUES (:a) RETURNING coalesce(a, 0)", ""},
         {"INSERT INTO m(a) VALUES (:a) RETURNING a + :b", ""},
         {"INSERT INTO m(a) VALUES (:a),(:b)", ""},
