@@ -211,6 +211,7 @@ except TimeoutError:
                                             "[(n, 'x' * 100000) for n in range(1000)])"}
         for what, work in cases.items():
             for autocommit in True, False:
+                stores_rows = what == "one row after the other" and autocommit  # Each is a transaction of its own.
                 with self.subTest(what, autocommit=autocommit):
                     psql("TRUNCATE uploads")
                     self.assertEqual(run_program("""
@@ -218,8 +219,11 @@ import signal
 signal.signal(signal.SIGINT, signal.default_int_handler)
 connection = connect(Server="127.0.0.1", Port=%d, Autocommit=%s)
 cursor = connection.cursor()
+watcher = connect().cursor()
 def interrupt():
     global pressed
+    while %s and watcher.execute("SELECT count(*) FROM uploads").fetchone()[0] < 2:
+        time.sleep(0.1)
     pressed = time.monotonic()
     os.kill(os.getpid(), signal.SIGINT)
 threading.Timer(1, interrupt).start()
@@ -229,10 +233,10 @@ except KeyboardInterrupt:
     print("interrupted" if time.monotonic() < pressed + 5 else "late")
 cursor.execute("INSERT INTO uploads VALUES (-1)")
 connection.commit()
-""" % (port, autocommit, work)), "interrupted\n")
+""" % (port, autocommit, stores_rows, work)), "interrupted\n")
                     stored = psql("SELECT number FROM uploads ORDER BY number LIMIT 3").split()
-                    if what == "one row after the other" and autocommit:
-                        self.assertGreater(len(stored), 1)  # Each is a transaction of its own.
+                    if stores_rows:
+                        self.assertGreater(len(stored), 1)
                     else:
                         self.assertEqual(stored, ["-1"])
 
