@@ -30,7 +30,8 @@ bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasS
 bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8 || type == oidOid; }
 
 bool IsCalculatedWith(MarkerPlace place) {
-    return place == MarkerPlace::Argument || place == MarkerPlace::Moment || place == MarkerPlace::Operand || place == MarkerPlace::Alone;
+    return place == MarkerPlace::Argument || place == MarkerPlace::Moment || place == MarkerPlace::Operand ||
+           place == MarkerPlace::Alone;
 }
 
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
