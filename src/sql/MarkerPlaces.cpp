@@ -11,19 +11,39 @@ bool IsName(const SqlLexem& lexem) {
     return lexem.IsWord() && (!lexem.IsKeyword() || lexem.IsOneOf({kwLeft, kwRight})) && !lexem.IsOneOf({"NULL"});
 }
 
+// A name in front of the bracket takes what is in it.
+bool IsCall(const SqlLexems& lexems, int bracket) { return IsName(lexems[bracket - 1]); }
+
+// The lexemes of a marker from the first to the last one, with the brackets that are only around it: (:a) is still the marker.
+std::pair<int, int> WithBrackets(const SqlLexems& lexems, int first, int last) {
+    while (lexems[first - 1].Code == syOpen && lexems[first - 1].End == last + 1 && !IsCall(lexems, first - 1)) {
+        --first;
+        ++last;
+    }
+    return {first, last};
+}
+
+// The first lexeme of the sum behind a border, and the last one.
+std::pair<int, int> GetSumBehind(const SqlLexems& lexems, int border) {
+    const int last = lexems[border].Next - 1;
+    // SELECT a < :a + 7 soon: behind an operand stands the name of the column.
+    const bool isNamed = lexems[last].IsWord() && lexems[lexems[last].Clause].IsOneOf({kwSelect, kwReturning}) &&
+                         (lexems[last - 1].IsWord() || lexems[last - 1].IsOneOf({lkNumber, lkString, syClose, syCloseSquare}));
+    return {border + 1, last - isNamed};
+}
+
 // Not a text, NULL or another marker.
 bool HasType(const SqlLexem& lexem) { return lexem.Code == lkNumber || IsName(lexem); }
 
 class PlaceFinder {
 public:
-    PlaceFinder(const SqlLexems& lexems, int marker) : lexems_(lexems), before_(marker - 1), behind_(marker + 1) {
-        while (lexems[before_].Code == syOpen && lexems[behind_].Code == syClose && !IsCall(before_)) {
-            --before_;  // (:a) is still the marker
-            ++behind_;
-        }
+    PlaceFinder(const SqlLexems& lexems, int marker) : lexems_(lexems) {
+        const auto [first, last] = WithBrackets(lexems, marker, marker);
+        before_ = first - 1;
+        behind_ = last + 1;
         if (Calculates(lexems[before_])) left_ = before_ - 1;
         if (Calculates(lexems[behind_])) right_ = behind_ + 1;
-        value_ = before_ + 1;
+        value_ = first;
         while (IsItem(value_)) value_ = lexems[value_].Bracket;
         other_ = FindOther();
     }
@@ -33,10 +53,8 @@ public:
         if (behind.Code == syColon || (behind.Code == kwAs && lexems_[before_ - 1].IsOneOf({"CAST"}))) return MarkerPlace::Cast;
         // AT TIME ZONE does what a function does, before anything is added.
         if (behind.IsOneOf({"AT"}) || before.IsOneOf({"ZONE"})) return MarkerPlace::Argument;
-        const auto isNumber = [&](int term) { return term == 0 || lexems_[term].IsOneOf({MarkerCode, lkNumber}); };
-        const bool isSpan =
-            lexems_[right_ + 1].Code == syColon || lexems_[right_ + 2].IsOneOf({"INTERVAL"});  // 2 * interval '1 hour'
-        if ((left_ || right_) && isNumber(left_) && isNumber(right_) && !isSpan) return MarkerPlace::Alone;
+        const bool isNamed = HasInSum([](const SqlLexem& lexem) { return lexem.IsWord() || lexem.Code == lkString; });
+        if ((left_ || right_) && !isNamed) return MarkerPlace::Alone;
         if (left_ || right_) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Operand;
         if (before.Code == lkSymbol || behind.Code == lkSymbol) return MarkerPlace::Operand;
         if (behind.IsBorder() && IsStored()) return MarkerPlace::Column;
@@ -68,28 +86,29 @@ public:
         return lexems_[behind_].Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
     }
     bool IsBesideConstants() const {
-        const auto isConstant = [&](int term, int sign, int next) {
-            const auto& word = lexems_[term];
-            if (word.IsOneOf({"INTERVAL"})) return lexems_[sign].Text != "*";
-            return word.Code == lkNumber && word.Text.find_first_of(".eE") == word.Text.npos && lexems_[next].Text != "*";
-        };
-        const int left = lexems_[left_].Code == lkString ? left_ - 1 : left_;
-        return (!left_ || isConstant(left, before_, left - 1)) && (!right_ || isConstant(right_, behind_, right_ + 1));
+        return !HasInSum([markers = 0](const SqlLexem& lexem) mutable {
+            if (lexem.Code == MarkerCode) return ++markers > 1;
+            const bool isFraction = lexem.Code == lkNumber && lexem.Text.find_first_of(".eE") != lexem.Text.npos;
+            return isFraction || (lexem.IsWord() && !lexem.IsOneOf({"INTERVAL"}));
+        });
     }
 
 private:
+    template <class Test> bool HasInSum(Test test) const {
+        auto [lexem, last] = GetSumBehind(lexems_, lexems_[before_ + 1].Border);
+        while (lexem <= last && !test(lexems_[lexem])) ++lexem;
+        return lexem <= last;
+    }
+
     // What it is compared with, in the server's zone.
     bool IsReckoned() const { return lexems_[other_].IsOneOf({"date_trunc", "date_bin"}); }
-
-    // A name in front of the bracket takes what is in it.
-    bool IsCall(int bracket) const { return IsName(lexems_[bracket - 1]); }
 
     // Whether a sum that begins there is an item of a row or list, or in brackets, and nothing else is made from that. The cast
     // of a row leaves its items what they are.
     bool IsItem(int lexem) const {
         const auto &border = lexems_[lexem - 1], &bracket = lexems_[lexems_[lexem].Bracket], &behind = lexems_[bracket.End + 1];
         const bool isWhole = behind.IsBorder() || behind.Code == ComparisonCode || (behind.Code == syColon && bracket.HasSeveral);
-        return isWhole && bracket.Code == syOpen && !IsCall(lexems_[lexem].Bracket) && lexems_[lexem].Clause == 0 &&
+        return isWhole && bracket.Code == syOpen && !IsCall(lexems_, lexems_[lexem].Bracket) && lexems_[lexem].Clause == 0 &&
                border.IsOneOf({syOpen, syComma}) && lexems_[border.Next].Code != ComparisonCode;
     }
 
@@ -99,7 +118,7 @@ private:
         if (lexems_[other].Code == ComparisonCode) {
             other = (lexems_[other].IsOneOf({"AND"}) ? lexems_[other].Border : other) - 1;
             while (lexems_[other].Code == syClose)
-                other = IsCall(lexems_[other].Bracket) ? lexems_[other].Bracket - 1 : other - 1;
+                other = IsCall(lexems_, lexems_[other].Bracket) ? lexems_[other].Bracket - 1 : other - 1;
             return other;
         }
         other = lexems_[other].Next;
@@ -157,13 +176,7 @@ SqlPlace FindPlace(const SqlLexems& lexems, int marker) {
 }
 
 std::pair<int, int> FindSum(const SqlLexems& lexems, int marker) {
-    for (int end = marker + 1; lexems[marker - 1].Code == syOpen && lexems[marker - 1].End == end; ++end) --marker;  // (:a)
-    const int border = lexems[marker].Border, end = lexems[border].Next;
-    const int last = (end > 0 ? end : lexems.Count()) - 1;
-    // SELECT a < :a + 7 soon: behind an operand stands the name of the column.
-    const bool isNamed = lexems[last].IsWord() && lexems[lexems[last].Clause].IsOneOf({kwSelect, kwReturning}) &&
-                         (lexems[last - 1].IsWord() || lexems[last - 1].IsOneOf({lkNumber, lkString, syClose, syCloseSquare}));
-    return {border + 1, last - isNamed};
+    return GetSumBehind(lexems, lexems[WithBrackets(lexems, marker, marker + 1).first].Border);
 }
 
 int FindClause(const SqlLexems& lexems, int lexem) {

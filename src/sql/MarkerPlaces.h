@@ -23,13 +23,13 @@ struct SqlPlace {
     bool IsExact = false;            // no float8 is taken there: a % :a, round(a * :a, 2), mod(a, :a)
     bool IsInSum = false;            // which is compared or stored as a whole: a < :a + 7
     bool IsDifference = false;       // perhaps of two moments: :a - b
-    bool IsBesideConstants = false;  // it is added to nothing but whole numbers and intervals
+    bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 SqlPlace FindPlace(const SqlLexems& lexems, int marker);
 
-// The first lexeme of the sum around a marker, and the last one.
+// The first lexeme of the sum around the $ of a marker $1, and the last one.
 std::pair<int, int> FindSum(const SqlLexems& lexems, int marker);
 
 // The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between. 0 when there is none.

@@ -37,6 +37,7 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
         if (Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer, start);
         Add(code, start, text.substr(start, static_cast<std::size_t>(lexer.CurrPos()) - start));
     }
+    lexems_[border_].Next = Count();
 }
 
 // :name is a marker, x::type a cast. In a slice a colon also parts the bounds: a[1:2], a[:low], a[1::high].

@@ -113,11 +113,9 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     const bool takesValues = sql_.IsQuery() || sql_.Type == qtSelectInto || sql_.HoldsQuery;
     if (inferred.empty() && !takesValues) return types;
     for (std::size_t i = 0; i < types.size(); ++i) {
-        const auto place = GetPlace(i);
-        auto type = inferred.empty() ? 0 : inferred[i];
-        if (place == MarkerPlace::Cast) type = connection_.GetTypes().GetWireType(type);  // a domain rounds as its base type
+        const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
         const bool isExact = i < sql_.Places.size() && sql_.Places[i].IsExact && kinds[i] == oidFloat8;
-        types[i] = isExact ? std::uint32_t{oidNumeric} : ChooseType(place, kinds[i], type);
+        types[i] = isExact ? std::uint32_t{oidNumeric} : ChooseType(GetPlace(i), kinds[i], type);
     }
     return types;
 }

@@ -1,10 +1,8 @@
 #pragma once
 
 #include <cstddef>
-#include <optional>
 #include <vector>
 
-#include "pg/protocol/Request.h"
 #include "pg/session/KnownStatements.h"
 #include "sql/ParsedSql.h"
 
@@ -14,12 +12,11 @@ class TextDescriber;
 // at >= :a AND at < :a + interval '1 day' is a whole day. So where one moment without a zone is our local time, because it stands
 // beside a column with a zone, those in sums are local time, too. A text is a date in day < :a + 7, as it would be in day < :a.
 
-// The values that this may concern, by their kinds. inferred: what the server takes the markers for, when that is known.
-// isRefused: the text was, so a text may be meant that is added to a column.
-std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, const ParameterTypes& inferred = {},
-                                    bool isRefused = false);
+// The values that this may concern, by their kinds. isRefused: the text was, so a text may be meant that is added to a column.
+// inferred: what the server takes the markers for, when that is known.
+std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused = false,
+                                    const ParameterTypes& inferred = {});
 
-// Asks the server what these would be in the place of the whole sum, and notes the types to declare. Returns the description of
-// the text, if that has told all about it.
-std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
-                                                  KnownStatement& known, bool isRefused);
+// Asks the server what these would be in the place of the whole sum, and notes the types to declare.
+void DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, KnownStatement& known,
+                   bool isRefused);

@@ -73,7 +73,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         refusal = describer_.GetRefusal();
     }
     auto first = types_;  // those of the first error at this place
-    const bool hasTexts = FindInSums(sql_, kinds_, {}, true) != FindInSums(sql_, kinds_);
+    const bool hasTexts = FindInSums(sql_, kinds_, true) != FindInSums(sql_, kinds_);
     if (hasTexts) DeclareInSums(describer_, sql_, rules_, known_, true);
     if (types_ != first) return Settle({});
     constexpr int maxRefusals = 12;
@@ -194,30 +194,22 @@ void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTy
     constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
     for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
         FindTypes(describer, sql, rules, statements.first(maxTexts), {});
-    const bool isOne = statements.size() == 1;
-    std::optional<StatementDescription> last;  // of the only one, when it has told all
-    if (const auto& only = *statements.front(); isOne && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
-        const auto now = describer.TryDescribing(std::array{only.First.Declared, only.DeclaredTypes});
-        const bool isSame = !now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes;
-        if (isSame) last = now[1];
-    }
-    const bool isParsed = last.has_value();
     std::list<TypeFinder> finders;
+    if (auto& only = *statements.front(); statements.size() == 1 && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
+        const auto now = describer.TryDescribing(std::array{only.First.Declared, only.DeclaredTypes});
+        if (!now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes) {
+            finders.emplace_back(describer, sql, rules, only).Accept(now[1]);
+            if (!finders.front().DeclareMore()) return;
+            statements = {};
+        }
+    }
     for (const auto& statement : statements) {
         auto& known = *statement;
-        if (!isParsed) {
-            known = rules.GetUnknown(known.Kinds);
-            const auto refused = known.DeclaredTypes;
-            last = DeclareInSums(describer, sql, rules, known, refusal.has_value());
-            if (known.DeclaredTypes != refused) refusal.reset();  // that was about other types
-        }
+        known = rules.GetUnknown(known.Kinds);
+        const auto refused = known.DeclaredTypes;
+        DeclareInSums(describer, sql, rules, known, refusal.has_value());
+        if (known.DeclaredTypes != refused) refusal.reset();  // that was about other types
         finders.emplace_back(describer, sql, rules, known);
-    }
-    if (isOne && last) {
-        finders.front().Accept(*last);
-        const bool isSettled = !finders.front().DeclareMore();
-        if (isSettled && !isParsed) describer.GoOnWith(*last);
-        if (isSettled) return;
     }
     while (!finders.empty()) {
         std::vector<ParameterTypes> types;
