@@ -76,34 +76,43 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
     return params;
 }
 
-void DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, KnownStatement& known,
-                   bool isRefused) {
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
+                                                  KnownStatement& known, bool isRefused) {
+    const auto asked = FindInSums(sql, known.Kinds, isRefused);
+    if (asked.empty()) return std::nullopt;
     auto types = known.DeclaredTypes;
-    const auto ask = [&](bool replacesAll) {
-        const auto text = ReplaceSums(sql, known.Kinds, FindInSums(sql, known.Kinds, isRefused), replacesAll, types);
+    const auto ask = [&](const auto& params, bool replacesAll) {
+        const auto text = ReplaceSums(sql, known.Kinds, params, replacesAll, types);
         return describer.TryDescribing({&types, 1}, &text);
     };
-    if (FindInSums(sql, known.Kinds, isRefused).empty()) return;
-    auto descriptions = ask(false);
-    if (descriptions.empty() && IsAboutTypes(describer.GetRefusal().ErrorCode)) {
+    auto descriptions = ask(asked, false);
+    bool isClear = !descriptions.empty();
+    if (!isClear && IsAboutTypes(describer.GetRefusal().ErrorCode)) {
         // Another value may be refused with its type, and beside an interval the server takes a moment for one.
         isRefused = true;
         types.assign(types.size(), 0);
-        descriptions = ask(true);
+        descriptions = ask(FindInSums(sql, known.Kinds, isRefused), true);
     }
     // A statement such as CREATE VIEW takes no values.
-    if (descriptions.empty() || descriptions[0].ParamTypes.size() != types.size()) return;
+    if (descriptions.empty() || descriptions[0].ParamTypes.size() != types.size()) return std::nullopt;
 
-    const auto& inferred = descriptions[0].ParamTypes;
+    auto& inferred = descriptions[0].ParamTypes;
     bool takesDays = false;
     for (const auto param : FindInSums(sql, known.Kinds, isRefused, inferred)) {
         const auto type = types[param] != oidText ? ChooseType(sql.Places[param], known.Kinds[param], inferred[param]) : 0;
         if (type != 0) known.DeclaredTypes[param] = type;
         takesDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
     }
+    for (const auto param : asked) {
+        const auto& place = sql.Places[param];
+        const auto type = known.DeclaredTypes[param];
+        isClear &= place.IsBesideConstants && (type == oidDate || (type == oidTimeStampTZ && place.Kind == MarkerPlace::Operand));
+    }
     for (std::size_t i = 0; i < inferred.size(); ++i) {
         // at >= :day AND at < :day + 1: then both ends are dates.
         const bool isEnd = takesDays && known.Kinds[i] == oidDate && inferred[i] == oidTimeStampTZ;
         if (isEnd && rules.GetPlace(i) == MarkerPlace::Compared) known.DeclaredTypes[i] = oidDate;
+        if (known.DeclaredTypes[i] != 0) inferred[i] = known.DeclaredTypes[i];
     }
+    return isClear ? std::optional(descriptions[0]) : std::nullopt;
 }

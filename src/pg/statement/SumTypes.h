@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <vector>
 
+#include "pg/protocol/Request.h"
 #include "pg/session/KnownStatements.h"
 #include "sql/ParsedSql.h"
 
@@ -17,6 +19,7 @@ class TextDescriber;
 std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused = false,
                                     const ParameterTypes& inferred = {});
 
-// Asks the server what these would be in the place of the whole sum, and notes the types to declare.
-void DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, KnownStatement& known,
-                   bool isRefused);
+// Asks the server what these would be in the place of the whole sum, and notes the types to declare. Returns the description of
+// the text when that is sure by then: a date and an interval make a moment.
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
+                                                  KnownStatement& known, bool isRefused);

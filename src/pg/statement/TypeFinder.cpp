@@ -195,11 +195,16 @@ void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTy
     for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
         FindTypes(describer, sql, rules, statements.first(maxTexts), {});
     std::list<TypeFinder> finders;
-    if (auto& only = *statements.front(); statements.size() == 1 && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
+    const auto isSettled = [&](const StatementDescription& description) {
+        finders.back().Accept(description);
+        return !finders.back().DeclareMore();
+    };
+    const bool isOne = statements.size() == 1;
+    if (auto& only = *statements.front(); isOne && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
         const auto now = describer.TryDescribing(std::array{only.First.Declared, only.DeclaredTypes});
         if (!now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes) {
-            finders.emplace_back(describer, sql, rules, only).Accept(now[1]);
-            if (!finders.front().DeclareMore()) return;
+            finders.emplace_back(describer, sql, rules, only);
+            if (isSettled(now[1])) return;
             statements = {};
         }
     }
@@ -207,9 +212,10 @@ void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTy
         auto& known = *statement;
         known = rules.GetUnknown(known.Kinds);
         const auto refused = known.DeclaredTypes;
-        DeclareInSums(describer, sql, rules, known, refusal.has_value());
+        const auto sure = DeclareInSums(describer, sql, rules, known, refusal.has_value());
         if (known.DeclaredTypes != refused) refusal.reset();  // that was about other types
         finders.emplace_back(describer, sql, rules, known);
+        if (isOne && sure && isSettled(*sure)) return describer.GoOnWith(*sure);
     }
     while (!finders.empty()) {
         std::vector<ParameterTypes> types;
