@@ -220,7 +220,7 @@ bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const EPg
 
 void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& declaredTypes) {
     result_.Restart();
-    TextDescriber describer(connection_, sql_, text, types_, options_, result_);
+    TextDescriber describer(connection_, sql_, text, result_);
     try {
         if (declaredTypes.empty()) {
             FindTypes(describer, sql_, types_, known_, refusal_);
@@ -256,7 +256,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
 
 StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes) {
     try {
-        TextDescriber describer(connection_, sql_, sql_.Text, types_, options_, result_);
+        TextDescriber describer(connection_, sql_, sql_.Text, result_);
         auto description = describer.Describe(declaredTypes);
         describer.GetRequest().Run();
         if (connection_.GetProtocol().TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect)

@@ -222,13 +222,6 @@ bool StatementTypes::CanRunAtOnce(const KnownStatement& known, const ParameterTy
     });
 }
 
-bool StatementTypes::SpellsMoney(const ParameterTypes& paramTypes, int item, int end) const {
-    return HasValue(item, end, [&](auto param, const Variant& value) {
-        const auto type = connection_.GetTypes().GetWireType(paramTypes[param]);
-        return !FindBuiltInType(type) && ::SpellsMoney(value, type);
-    });
-}
-
 bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int end) const {
     return !HasValue(item, end, [&](auto param, const Variant& value) {
         const auto type = TypeOfKind(GetKind(value));

@@ -55,9 +55,6 @@ public:
     // What stands for a new text, whose columns come back as texts.
     KnownStatement GetUnknown(ParameterTypes kinds) const;
 
-    // Whether arrays or rows among the values have money inside, which is written as the session does it.
-    bool SpellsMoney(const ParameterTypes& paramTypes, int item, int end) const;
-
     // Whether the statement need not be described first: the values of these items, declared with these types, are right, or
     // refused before anything has run.
     bool CanRunAtOnce(const KnownStatement& known, const ParameterTypes& types, int item, int end) const;
