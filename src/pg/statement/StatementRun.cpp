@@ -14,6 +14,7 @@
 #include "pg/statement/TextDescriber.h"
 #include "pg/statement/TypeFinder.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/OnFailure.h"
 
 namespace {
 
@@ -81,104 +82,88 @@ void StatementRun::Forget() const {
 
 // One round trip
 
-// Nothing when the statement must be described first.
-std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
-    if (!options_.Portal.empty()) return std::nullopt;
+// False when the statement must be described first.
+bool StatementRun::FindWayAtOnce() {
+    if (!options_.Portal.empty()) return false;
     const bool isBatch = options_.Items > 1;
     auto& protocol = connection_.GetProtocol();
     for (auto& [begin, end, record, types] : ranges_) {
         auto& known = *record;
         if (!known.IsNew && known.Changes != changes_) {  // the names of the text may mean other tables and functions by now
             // The types that are declared do not suit the text.
-            if (known.DeclaredTypes != types_.GetUnknown(known.Kinds).DeclaredTypes) return std::nullopt;
+            if (known.DeclaredTypes != types_.GetUnknown(known.Kinds).DeclaredTypes) return false;
             // No savepoint protects a batch.
             const bool isProtected = !isBatch || (!HasAny(known.DeclaredTypes) && protocol.TransactionStatus() != 'T');
             if (!isProtected || !types_.FitsAnyTables(known, begin, end)) Forget();
         }
-        types = types_.FindTypesFor(known, begin, end);
-        if ((known.IsNew && isBatch) || !types_.CanRunAtOnce(known, types, begin, end)) return std::nullopt;
+        auto found = types_.FindTypesAtOnce(known, begin, end);
+        if (!found || (known.IsNew && isBatch)) return false;
+        types = std::move(*found);
     }
-    if (!HaveSameColumns()) return std::nullopt;  // as far as known
-    Way way;
     auto& known = GetFirst();
+    const bool readsTexts = types_.ReadsTexts(known);
+    if (!result_.WantsTexts && !readsTexts) way_.Formats = known.ResultFormats;
+    if (known.HasStyles && !result_.WantsTexts && readsTexts) {
+        // In most date styles a text names its time zone, and does not always tell the time.
+        const auto& session = *connection_.GetSession();
+        if (session.Codec.DateStyle != TDateStyle::dsISO || session.Floats.AreRounded) return false;
+        // A procedure may commit, or lock tables before it looks at them.
+        way_.ProvesFloats = sql_.Type != TParsedSQLType::qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode &&
+                            protocol.TransactionStatus() != 'E';
+    }
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
         const bool declares = HasAny(ranges_.front().Types);
-        way.MayBeRefused = declares || types_.MayBeRefused(options_.Item);
-        way.IsTrial = way.MayBeRefused && protocol.TransactionStatus() == 'T';
-        way.TriesText = declares || types_.MayMissTypes();
+        way_.MayBeRefused = declares || types_.MayBeRefused(options_.Item);
+        way_.IsTrial = way_.MayBeRefused && protocol.TransactionStatus() == 'T';
+        way_.TriesText = declares || types_.MayMissTypes();
     }
-    if (known.CanHavePlan && !way.IsTrial && !isBatch && !result_.WantsTexts) {
-        way.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
-                                                                 {.Disturbances = protocol.CountDisturbances(),
-                                                                  .Transactions = protocol.CountTransactions(),
-                                                                  .IsInTransaction = protocol.TransactionStatus() != 'I',
-                                                                  .Time = ServerPlans::Clock::now()});
+    if (known.CanHavePlan && !way_.IsTrial && !isBatch && !result_.WantsTexts) {
+        way_.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
+                                                                  {.Disturbances = protocol.CountDisturbances(),
+                                                                   .Transactions = protocol.CountTransactions(),
+                                                                   .IsInTransaction = protocol.TransactionStatus() != 'I',
+                                                                   .Time = ServerPlans::Clock::now()});
     }
-    return way;
+    return true;
 }
 
 // False when nothing has run, because the statement must be described first.
 bool StatementRun::InOneTrip() {
-    auto way = FindWayAtOnce();
-    if (!way) return false;
-
+    if (!FindWayAtOnce()) return false;
+    auto& known = GetFirst();
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
-    std::optional<PgRequest> request(std::in_place, protocol, result_);
-    if (protocol.GetLent()) request->NeedsServer = options_.Items > 1 || GetFirst().IsNew || HasUserTypes(GetFirst());
-    connection_.GetInternalTransaction().AddBegin(*request);
-    way->ProvesFloats = AddFloatProof(*request, *way);
+    PgRequest request(protocol, result_);
+    if (protocol.GetLent()) request.NeedsServer = options_.Items > 1 || known.IsNew || HasUserTypes(known);
+    connection_.GetInternalTransaction().AddBegin(request);
+    auto& floats = connection_.GetSession()->Floats;
+    if (way_.ProvesFloats) {
+        // A hot standby may refuse every query. Then its log has the program's text.
+        if (known.IsNew && status == 'I' && protocol.IsOnStandby()) request.Parse("", sql_.Text, known.DeclaredTypes);
+        floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
+    }
     const auto start = ServerPlans::Clock::now();
-    std::exception_ptr failure;
     try {
-        AddItems(*request, *way);
-        failure = request->TryRun();
-    } catch (const EConvertError&) {
-        request.reset();
-        Forget();                                          // by now another type may take the value
-        if (!UndoAttempt(protocol, status, false)) throw;  // a part of the batch was sent
-        return false;
-    } catch (const EPgError&) {
-        failure = std::current_exception();  // a long request hears of it while it is sent
+        const OnFailure learn([&] {
+            if (request.Bound() > 0) LearnFromAnswer();
+        });
+        AddItems(request);
+        request.Run();
+    } catch (EPgError& error) {
+        if (request.Bound() > 0) throw;
+        const bool isSaved = (way_.IsTrial && (way_.TriesText || request.RefusedValues())) || request.RefusedPrelude();
+        if (GoesAgain(request, error) && UndoAttempt(protocol, status, isSaved)) return false;
+        Explain(error);
+        throw;
     }
     const auto time = ServerPlans::Clock::now() - start;
-    if (failure && request->Bound() == 0) {
-        try {
-            std::rethrow_exception(failure);
-        } catch (EPgError& error) {
-            const bool wasTrial = way->IsTrial || request->RefusedPrelude();
-            if (GoesAgain(*way, *request, error) && UndoAttempt(protocol, status, wasTrial)) return false;
-            error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
-            throw;
-        }
-    }
     LearnFromAnswer();
-    if (way->ProvesFloats) connection_.GetSession()->Floats.WereExact();
-    if (failure) std::rethrow_exception(failure);
+    if (way_.ProvesFloats) floats.WereExact();
     // The time of a batch is not that of one run.
-    auto& known = GetFirst();
     const bool isHabit =
         known.CanBeHabit && connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
     if (isHabit) protocol.LastRequestWasHarmless();
     result_.Finish();
-    return true;
-}
-
-// In front of a statement whose floats may come as texts.
-bool StatementRun::AddFloatProof(PgRequest& request, const Way& way) const {
-    auto& known = GetFirst();
-    auto& protocol = connection_.GetProtocol();
-    // A procedure may commit, or lock tables before it looks at them.
-    const bool mayHaveFloats = known.HasStyles && !result_.WantsTexts && sql_.Type != TParsedSQLType::qtCallProc &&
-                               !connection_.Settings.TypeOptions.WireCompatibleMode && protocol.TransactionStatus() != 'E';
-    const auto isText = [](auto format) { return format == TextFormat; };
-    if (!mayHaveFloats || !std::ranges::all_of(GetResultFormats(known, way), isText)) return false;
-    auto& floats = connection_.GetSession()->Floats;
-    // A hot standby may refuse every query. Then its log has the program's text, and nothing is learned of floats.
-    const bool mayRefuseAll = !floats.WereEverExact() && protocol.GetParameterStatus("in_hot_standby") != "off";
-    const bool isTextFirst = known.IsNew && protocol.TransactionStatus() == 'I';
-    if (mayRefuseAll && isTextFirst) request.Parse("", sql_.Text, known.DeclaredTypes);
-    floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
     return true;
 }
 
@@ -198,23 +183,25 @@ void StatementRun::LearnFromAnswer() {
 }
 
 // Whether the statement may run in another way than this one, which the server has refused.
-bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const EPgError& error) {
+bool StatementRun::GoesAgain(const PgRequest& request, const EPgError& error) {
     auto& known = GetFirst();
     if (!MayBeOurFault(error.ErrorCode)) return false;
-    if (way.ProvesFloats && request.RefusedPrelude()) {
+    if (way_.ProvesFloats && request.RefusedPrelude()) {
         connection_.FoundRoundedFloats();
         return true;
     }
-    const bool wasKnown = !known.IsNew;
-    if (way.Plan.IsParsed && error.ErrorCode == NoSuchStatement) connection_.GetProtocol().SessionIsLent();  // in another one
-    if (wasKnown) Forget();
-    if (way.IsTrial && !way.TriesText && !request.RefusedValues()) return false;  // the text has ended the transaction
-    if (wasKnown) return true;
-    if (request.RefusedValues()) return way.MayBeRefused;
+    if (way_.Plan.IsParsed && error.ErrorCode == NoSuchStatement) connection_.GetProtocol().SessionIsLent();  // in another one
+    if (!known.IsNew) {
+        Forget();
+        return true;
+    }
+    if (request.RefusedValues()) return way_.MayBeRefused;
     if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
     // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
-    return IsAboutTypes(error.ErrorCode) ? way.MayBeRefused : way.IsTrial;
+    return IsAboutTypes(error.ErrorCode) ? way_.MayBeRefused : way_.IsTrial;
 }
+
+void StatementRun::Explain(EPgError& error) const { error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item)); }
 
 // Two round trips
 
@@ -233,23 +220,16 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
         }
     } catch (EPgError& error) {
         Forget();
-        error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
+        Explain(error);
         throw;
     }
     for (auto& range : ranges_) {
         range.Types = range.Known->DeclaredTypes;
         range.Known->Changes = changes_;
     }
-    if (!HaveSameColumns())
-        throw Exception(
-            "The rows of this batch would return values of several types. Write one type behind the markers, such as "
-            "?::float, or run them one by one");
-    try {
-        AddItems(describer.GetRequest(), {.IsDescribed = true, .AreTypesSure = !describer.MayHaveMoved()});
-    } catch (const EConvertError&) {
-        Forget();  // the text has refused other types, and may take them later
-        throw;
-    }
+    way_ = {.IsDescribed = true, .AreTypesSure = !describer.MayHaveMoved()};
+    if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
+    AddItems(describer.GetRequest());
     describer.GetRequest().Run();
     result_.Finish();
 }
@@ -264,7 +244,7 @@ StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes)
         if (declaredTypes.empty()) LearnPlain(description);
         return description;
     } catch (EPgError& error) {
-        error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
+        Explain(error);
         throw;
     }
 }
@@ -281,14 +261,6 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
 
 // Values
 
-// All rows of a batch are read as the first one.
-bool StatementRun::HaveSameColumns() const {
-    constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
-    const auto& columns = GetFirst().Columns;
-    const auto hasThem = [&](const auto& known) { return std::ranges::equal(known->Columns, columns, {}, typeOf, typeOf); };
-    return std::ranges::all_of(known_, hasThem);
-}
-
 // The question has a request of its own, which also brings what the batch must know of the text.
 void StatementRun::AskForLists() {
     if (options_.Items < WorthwhileRows || !sql_.CanRepeatValues() || !connection_.VersionIsEqualOrHigher(9, 5)) return;
@@ -303,18 +275,24 @@ void StatementRun::AskForLists() {
     if (answer.MayTakeThem) listRows_ = std::min(MaxListRows, MaxParameters / markers);
 }
 
-std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, const Way& way) const {
-    return result_.WantsTexts ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, way.IsDescribed);
-}
-
 // One request: the server runs all of it or nothing. Statements are never put together from values.
-void StatementRun::AddItems(PgRequest& request, const Way& way) const {
+void StatementRun::AddItems(PgRequest& request) const {
+    constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
+    const auto& first = GetFirst();
+    const auto hasOtherColumns = [&](const auto& known) {
+        return !std::ranges::equal(known->Columns, first.Columns, {}, typeOf, typeOf);
+    };
+    if (std::ranges::any_of(known_, hasOtherColumns)) {  // all rows are read as the first one
+        Forget();
+        throw Exception(
+            "The rows of this batch would return values of several types. Write one type behind the markers, such as "
+            "?::float, or run them one by one");
+    }
     auto& protocol = connection_.GetProtocol();
     const auto settings = connection_.GetCodecSettings();
-    const bool isDescribed = way.IsDescribed || listRows_ > 1;
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
-    if (!isDescribed) names[{&GetFirst(), 1}] = AddText(request, way);
-    if (way.IsDescribed && options_.Items == 1) names[{&GetFirst(), 1}] = "";  // as which it was described
+    if (!way_.IsDescribed) names[{&first, 1}] = AddText(request);
+    if (way_.IsDescribed && known_.size() == 1) names[{&first, 1}] = "";  // as which it was described
     for (const auto& range : ranges_) {
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
             rows = std::min(listRows_, range.End - item);
@@ -326,11 +304,11 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
                 if (names.size() > 1) protocol.CloseStatementLater(name = protocol.NewName());
                 request.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), types);
             }
-            const auto& portal = way.IsTrial ? name : options_.Portal;
-            Bind(request, portal, name, {item, item + rows, range.Known, {}}, way, settings);
+            const auto& portal = way_.IsTrial ? name : options_.Portal;
+            Bind(request, portal, name, {item, item + rows, range.Known, {}}, settings);
             // A server that takes only texts knows the columns only when the statement runs.
-            if (item == options_.Item && (isDescribed || request.TakesOnlyTexts())) request.DescribePortal(portal);
-            if (way.IsTrial) request.Prelude(EndTrial);
+            if (item == options_.Item && (way_.IsDescribed || request.TakesOnlyTexts())) request.DescribePortal(portal);
+            if (way_.IsTrial) request.Prelude(EndTrial);
             request.Execute(portal, options_.RowLimit);
         }
     }
@@ -341,25 +319,24 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
 //
 // Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
 // statement runs, and so is a text that may refuse its types.
-std::string StatementRun::AddText(PgRequest& request, const Way& way) const {
+std::string StatementRun::AddText(PgRequest& request) const {
     auto& protocol = connection_.GetProtocol();
     auto& known = GetFirst();
     const auto& types = ranges_.front().Types;
-    const auto formats = GetResultFormats(known, way);
-    auto name = way.Plan.Name;
-    if (way.Plan.IsParsed) {
+    auto name = way_.Plan.Name;
+    if (way_.Plan.IsParsed) {
         // It returns the columns of the last run, or is refused.
-        if (!known.Columns.empty()) request.TellFields(known.Columns, formats);
+        if (!known.Columns.empty()) request.TellFields(known.Columns, way_.Formats);
         return name;
     }
-    if (way.IsTrial) protocol.CloseStatementLater(name = protocol.NewName());
-    if (way.IsTrial && way.TriesText) request.Prelude(BeginTrial);
+    if (way_.IsTrial) protocol.CloseStatementLater(name = protocol.NewName());
+    if (way_.IsTrial && way_.TriesText) request.Prelude(BeginTrial);
     if (known.First.Declared != (known.IsNew ? types : known.DeclaredTypes)) {
         request.Parse("", sql_.Text, known.First.Declared);
-        request.DescribeStatement("", formats);
+        request.DescribeStatement("", way_.Formats);
     }
     request.Parse(name, sql_.Text, types);
-    request.DescribeStatement(name, formats);
-    if (way.IsTrial && !way.TriesText) request.Prelude(BeginTrial);
+    request.DescribeStatement(name, way_.Formats);
+    if (way_.IsTrial && !way_.TriesText) request.Prelude(BeginTrial);
     return name;
 }

@@ -55,19 +55,20 @@ private:
 
     // How a request runs the items.
     struct Way {
-        bool IsDescribed = false;   // the request has begun with the description of the text
+        bool IsDescribed = false;   // it has begun with the description of the text
         bool AreTypesSure = false;  // so the parameters have the types that are known
         bool MayBeRefused = false;  // and go another way
         bool IsTrial = false;       // so a savepoint protects the open transaction
         bool TriesText = false;     // not only the values
         bool ProvesFloats = false;  // to come with all their digits in texts
         ServerPlans::Use Plan;
+        std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };
-    std::optional<Way> FindWayAtOnce();
+    bool FindWayAtOnce();
     bool InOneTrip();
-    bool AddFloatProof(PgRequest& request, const Way& way) const;
     void LearnFromAnswer();
-    bool GoesAgain(const Way& way, const PgRequest& request, const EPgError& error);
+    bool GoesAgain(const PgRequest& request, const EPgError& error);
+    void Explain(EPgError& error) const;
 
     void LearnPlain(const StatementDescription& description) const;
     void Forget() const;
@@ -75,14 +76,12 @@ private:
     void RunDescribed(const std::string& text, const ParameterTypes& declaredTypes);
     TPgSQLItemDescs AskForColumns() const;
 
-    bool HaveSameColumns() const;
     void AskForLists();
-    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, const Way& way) const;
-    void AddItems(PgRequest& request, const Way& way) const;
-    std::string AddText(PgRequest& request, const Way& way) const;
+    void AddItems(PgRequest& request) const;
+    std::string AddText(PgRequest& request) const;
 
     // StatementRunValues.cpp
-    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items, const Way& way,
+    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
               const CodecSettings& settings) const;
     void WriteValue(ByteBuffer& out, int param, int item, std::uint32_t type, bool isBinary, const CodecSettings& settings) const;
 
@@ -97,4 +96,5 @@ private:
     int listRows_ = 1;                                    // of a batch, in one INSERT
     std::vector<std::shared_ptr<KnownStatement>> known_;  // of the text, for each of the kinds of its values
     std::vector<ItemRange> ranges_;
+    Way way_;
 };

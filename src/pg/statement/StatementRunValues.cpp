@@ -7,7 +7,7 @@
 // The values go item after item, each in the form that its parameter's type takes best. Numbers and dates travel in the binary
 // format only when the server was asked for the types just now.
 void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
-                        const Way& way, const CodecSettings& settings) const {
+                        const CodecSettings& settings) const {
     const auto& types = items.Known->WireTypes;
     const auto count = types.size();
     std::vector<std::int16_t> formats;
@@ -16,8 +16,8 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
         for (std::size_t i = 0; i < count; ++i) {
             const auto& value = params_[sql_.Bound[i]].GetItemValue(item);
             // Bytes for a type that only the program knows have no text.
-            const bool takesBinary = way.AreTypesSure ? types[i] == oidBytea || types[i] == 0 || !request.TakesOnlyTexts()
-                                                      : value.Get<Bytes>() && !FindBuiltInType(types[i]);
+            const bool takesBinary = way_.AreTypesSure ? types[i] == oidBytea || types[i] == 0 || !request.TakesOnlyTexts()
+                                                       : value.Get<Bytes>() && !FindBuiltInType(types[i]);
             formats.push_back(takesBinary && CanWriteBinary(types[i], value) ? BinaryFormat : TextFormat);
         }
     }
@@ -25,11 +25,11 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
     const auto* format = formats.data();
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < count; ++i) {
-            const auto type = way.AreTypesSure ? types[i] : GetLastingForm(types[i]);
+            const auto type = way_.AreTypesSure ? types[i] : GetLastingForm(types[i]);
             WriteValue(out, sql_.Bound[i], item, type, *format++ == BinaryFormat, settings);
         }
     }
-    request.EndBind(GetResultFormats(*items.Known, way));
+    request.EndBind(way_.Formats);
 }
 
 void StatementRun::WriteValue(ByteBuffer& out, int param, int item, std::uint32_t type, bool isBinary,
@@ -39,6 +39,7 @@ void StatementRun::WriteValue(ByteBuffer& out, int param, int item, std::uint32_
     try {
         WriteParam(out, value, type, isBinary, settings);
     } catch (const EConvertError& error) {
+        Forget();  // by now another type may take the value
         std::string message = "Parameter \"" + desc.Name + '"';
         if (desc.GetArraySize() > 1) message += " in row " + std::to_string(item + 1);
         message.append(": ").append(error.what());

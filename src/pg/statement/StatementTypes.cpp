@@ -122,25 +122,6 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     return types;
 }
 
-ParameterTypes StatementTypes::FindTypesFor(const KnownStatement& known, int item, int end) const {
-    auto types = known.DeclaredTypes;
-    for (std::size_t i = 0; i < types.size(); ++i) {
-        const auto place = GetPlace(i);
-        for (int next = item; next < end && types[i] == 0; ++next) {
-            const auto& value = GetValue(i, next);
-            const auto* text = value.Get<std::string>();
-            const auto* number = value.Get<std::int64_t>();
-            if (text && text->find('\\') != text->npos) types[i] = known.ParamTypes[i];  // a bytea makes one byte of "\\x41"
-            if (!known.IsNew || !number) continue;
-            // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
-            const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
-            if (place == MarkerPlace::Column && (*number < 0 || isMoment)) types[i] = oidInt8;
-            if (place == MarkerPlace::Compared && isMoment) types[i] = oidInt4;
-        }
-    }
-    return types;
-}
-
 // Described first
 
 void StatementTypes::Interpret(const StatementDescription& description, KnownStatement& known) const {
@@ -175,9 +156,6 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
 
 // At once
 
-// When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
-// transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text. But it should
-// be clear what that means.
 bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
     if (known.IsNew) return true;
     if (known.ResultFormats.size() <= 1) return sql_.ChangesData() && !known.HasStyles;
@@ -195,31 +173,37 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     return unknown;
 }
 
-bool StatementTypes::CanRunAtOnce(const KnownStatement& known, const ParameterTypes& types, int item, int end) const {
+std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
     const auto& protocol = connection_.GetProtocol();
-    if (known.IsNew && (!sql_.IsQuery() || protocol.TakesOnlyTexts || !FindInSums(sql_, known.Kinds).empty())) return false;
-    if (std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end()) return false;
-    if (known.HasStyles && ReadsTexts(known)) {
-        // In most date styles a text names its time zone, and does not always tell the time.
-        const auto& session = *connection_.GetSession();
-        if (session.Codec.DateStyle != TDateStyle::dsISO || session.Floats.AreRounded) return false;
-    }
+    if (known.IsNew && (!sql_.IsQuery() || protocol.TakesOnlyTexts || !FindInSums(sql_, known.Kinds).empty()))
+        return std::nullopt;
+    if (std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end()) return std::nullopt;
     const auto needsLookUp = [this](auto type) {
         return connection_.GetTypes().NeedsLookUp(type) || connection_.GetTypes().NeedsWireType(type);
     };
-    if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return false;
-    // The server converts a text for a bytea, too, which shall have the bytes as they are.
-    const auto isConverted = [&](const Variant& value) {
+    if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return std::nullopt;
+    auto types = known.DeclaredTypes;
+    const bool mustAsk = HasValue(item, end, [&](auto param, const Variant& value) {
+        auto& type = types[param];
         const auto* text = value.Get<std::string>();
-        return text && !IsAscii(*text) &&
-               protocol.GetParameterStatus("server_encoding") != protocol.GetParameterStatus("client_encoding");
-    };
-    return !HasValue(item, end, [&](auto param, const Variant& value) {
-        const auto type = known.WireTypes[param] == 0 ? types[param] : known.WireTypes[param];
+        if (type == 0 && text && text->find('\\') != text->npos)
+            type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
+        const auto* number = value.Get<std::int64_t>();
+        if (type == 0 && number && known.IsNew) {
+            // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
+            const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
+            if (GetPlace(param) == MarkerPlace::Column && (*number < 0 || isMoment)) type = oidInt8;
+            if (GetPlace(param) == MarkerPlace::Compared && isMoment) type = oidInt4;
+        }
         // Where the column has a zone by now, the value would lose its own.
         const bool losesZone = known.DeclaredTypes[param] == oidTimeStamp && GetKind(value) == oidTimeStampTZ;
-        return losesZone || !FitsAnyType(type, value, sql_.MayStore) || (type == 0 && isConverted(value));
+        const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
+        // The server converts a text for a bytea, too, which shall have the bytes as they are.
+        const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&
+                                 protocol.GetParameterStatus("server_encoding") != protocol.GetParameterStatus("client_encoding");
+        return losesZone || isConverted || !FitsAnyType(wireType, value, sql_.MayStore);
     });
+    return mustAsk ? std::nullopt : std::optional(std::move(types));
 }
 
 bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int end) const {
@@ -229,8 +213,4 @@ bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int en
         const bool fitsAny = type == 0 || (isStored ? IsNumberType(type) : IsInteger(type) && IsLeftToServer(param));
         return known.DeclaredTypes[param] == 0 && !fitsAny;
     });
-}
-
-std::span<const std::int16_t> StatementTypes::GetResultFormats(const KnownStatement& known, bool isSure) const {
-    return !isSure && ReadsTexts(known) ? std::span(&TextFormat, 1) : std::span(known.ResultFormats);
 }
