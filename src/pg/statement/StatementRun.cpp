@@ -22,13 +22,6 @@ bool HasAny(const ParameterTypes& types) {
     return std::ranges::any_of(types, [](auto type) { return type != 0; });
 }
 
-// Whose numbers are others on another server.
-bool HasUserTypes(const KnownStatement& known) {
-    const auto isBuiltIn = [](auto type) { return type == 0 || FindBuiltInType(type); };
-    return !std::ranges::all_of(known.ParamTypes, isBuiltIn) ||
-           !std::ranges::all_of(known.Columns, isBuiltIn, &TPgSQLItemDesc::TypeOID);
-}
-
 }  // namespace
 
 StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params,
@@ -113,9 +106,9 @@ bool StatementRun::FindWayAtOnce() {
     }
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
         const bool declares = HasAny(ranges_.front().Types);
-        way_.MayBeRefused = declares || types_.MayBeRefused(options_.Item);
-        way_.IsTrial = way_.MayBeRefused && protocol.TransactionStatus() == 'T';
         way_.TriesText = declares || types_.MayMissTypes();
+        way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
+        way_.IsTrial = way_.MayBeRefused && protocol.TransactionStatus() == 'T';
     }
     if (known.CanHavePlan && !way_.IsTrial && !isBatch && !result_.WantsTexts) {
         way_.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
@@ -134,7 +127,7 @@ bool StatementRun::InOneTrip() {
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
     PgRequest request(protocol, result_);
-    if (protocol.GetLent()) request.NeedsServer = options_.Items > 1 || known.IsNew || HasUserTypes(known);
+    request.NeedsServer = options_.Items > 1 || known.NeedsServer;
     connection_.GetInternalTransaction().AddBegin(request);
     auto& floats = connection_.GetSession()->Floats;
     if (way_.ProvesFloats) {
@@ -224,10 +217,10 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
         throw;
     }
     for (auto& range : ranges_) {
-        range.Types = range.Known->DeclaredTypes;
+        range.Types = range.Known->ParamTypes;  // behind a pooler, another server may infer others
         range.Known->Changes = changes_;
     }
-    way_ = {.IsDescribed = true, .AreTypesSure = !describer.MayHaveMoved()};
+    way_ = {.IsDescribed = true};
     if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
     AddItems(describer.GetRequest());
     describer.GetRequest().Run();

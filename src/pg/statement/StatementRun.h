@@ -56,7 +56,6 @@ private:
     // How a request runs the items.
     struct Way {
         bool IsDescribed = false;   // it has begun with the description of the text
-        bool AreTypesSure = false;  // so the parameters have the types that are known
         bool MayBeRefused = false;  // and go another way
         bool IsTrial = false;       // so a savepoint protects the open transaction
         bool TriesText = false;     // not only the values

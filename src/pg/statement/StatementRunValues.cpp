@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "pg/format/Encoders.h"
+#include "pg/session/Connection.h"
 #include "pg/statement/StatementRun.h"
 #include "pg/values/TypeCodes.h"
 
@@ -9,6 +10,8 @@
 void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
                         const CodecSettings& settings) const {
     const auto& types = items.Known->WireTypes;
+    // Behind a pooler another server may have answered since, where numbers of types mean others.
+    const bool areTypesSure = way_.IsDescribed && !(items.Known->NeedsServer && connection_.GetProtocol().GetLent());
     const auto count = types.size();
     std::vector<std::int16_t> formats;
     formats.reserve(static_cast<std::size_t>(items.End - items.Begin) * count);
@@ -16,8 +19,8 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
         for (std::size_t i = 0; i < count; ++i) {
             const auto& value = params_[sql_.Bound[i]].GetItemValue(item);
             // Bytes for a type that only the program knows have no text.
-            const bool takesBinary = way_.AreTypesSure ? types[i] == oidBytea || types[i] == 0 || !request.TakesOnlyTexts()
-                                                       : value.Get<Bytes>() && !FindBuiltInType(types[i]);
+            const bool takesBinary = areTypesSure ? types[i] == oidBytea || types[i] == 0 || !request.TakesOnlyTexts()
+                                                  : value.Get<Bytes>() && !FindBuiltInType(types[i]);
             formats.push_back(takesBinary && CanWriteBinary(types[i], value) ? BinaryFormat : TextFormat);
         }
     }
@@ -25,8 +28,8 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
     const auto* format = formats.data();
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < count; ++i) {
-            const auto type = way_.AreTypesSure ? types[i] : GetLastingForm(types[i]);
-            WriteValue(out, sql_.Bound[i], item, type, *format++ == BinaryFormat, settings);
+            const bool isBinary = *format++ == BinaryFormat;
+            WriteValue(out, sql_.Bound[i], item, isBinary ? types[i] : GetLastingForm(types[i]), isBinary, settings);
         }
     }
     request.EndBind(way_.Formats);

@@ -86,9 +86,9 @@ template <class Test> bool StatementTypes::HasValue(int item, int end, Test test
 
 bool StatementTypes::MayMissTypes() const { return std::ranges::any_of(sql_.Places, IsCalculatedWith, &SqlPlace::Kind); }
 
-// The text may refuse a type or miss one, and a column a number. A parameter that the text has by itself has no value.
-bool StatementTypes::MayBeRefused(int item) const {
-    return MayMissTypes() || std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers) ||
+// A column may refuse a number, say. A parameter that the text has by itself has no value.
+bool StatementTypes::MayRefuseValues(int item) const {
+    return std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers) ||
            HasValue(item, item + 1, [](auto, const Variant& value) { return !value.IsNull() && !value.IsText(); });
 }
 
@@ -132,11 +132,14 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
     known.CanBeHabit = sql_.IsQuery() && sql_.Type != qtCallProc && sql_.CallsOnlyKnownFunctions;
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
     known.CanHavePlan = known.CanBeHabit && !sql_.AddsRows && !sql_.NamesTheMoment;
+    known.NeedsServer = false;
+    const auto isOfServer = [](auto type) { return type != 0 && !FindBuiltInType(type); };
     known.WireTypes.clear();
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         known.WireTypes.push_back(wireType);
         known.CanHavePlan &= type == 0 || SurvivesCasts(wireType, sql_.MayStore);
+        known.NeedsServer |= isOfServer(type);
     }
 
     auto& formats = known.ResultFormats;
@@ -147,6 +150,7 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
     for (const auto& column : columns) {
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
         known.HasStyles |= isBinary && HasStyle(column.TypeOID);
+        known.NeedsServer |= isOfServer(column.TypeOID);
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
     known.Columns = columns;

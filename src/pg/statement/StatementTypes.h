@@ -59,8 +59,8 @@ public:
     // open transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text. But it
     // should be clear what that means.
     bool ReadsTexts(const KnownStatement& known) const;
-    bool MayMissTypes() const;          // of texts, for f(:v) may be one of many functions
-    bool MayBeRefused(int item) const;  // as a new text, which may run in another way
+    bool MayMissTypes() const;  // of texts, for f(:v) may be one of many functions
+    bool MayRefuseValues(int item) const;
 
     // Whether the values of these items, if they are not declared, go the same way when the names of the text mean other tables
     // and functions by now.

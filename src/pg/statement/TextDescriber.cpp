@@ -32,9 +32,7 @@ void TextDescriber::GoOnWith(const StatementDescription& description, bool isPar
         throw Exception(std::string("Invalid parameters specified") +
                         (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
     }
-    const bool isAnotherRequest = LookUpTypesOf(description);
-    if (isAnotherRequest || !isParsed) request_->Parse("", text_, description.ParamTypes);
-    mayHaveMoved_ = isAnotherRequest && connection_.GetProtocol().GetLent();
+    if (LookUpTypesOf(description) || !isParsed) request_->Parse("", text_, description.ParamTypes);
 }
 
 // False when all are known.
@@ -51,7 +49,7 @@ bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     request_->Run();
     request_.reset();
     LookUpTypes(connection_, oids);
-    request_.emplace(connection_.GetProtocol(), result_);
+    Begin();
     return true;
 }
 

@@ -22,7 +22,6 @@ public:
     // The request goes on with the text as the unnamed statement. Types that nobody knows yet are looked up first, which takes a
     // request of its own.
     PgRequest& GetRequest() { return *request_; }
-    bool MayHaveMoved() const { return mayHaveMoved_; }  // to another server, since the last description
 
     // With these types of parameters. An error ends the transaction.
     StatementDescription Describe(const ParameterTypes& declaredTypes);
@@ -45,6 +44,5 @@ private:
     const std::string& text_;
     CommandResult& result_;
     std::optional<PgRequest> request_;
-    bool mayHaveMoved_ = false;
     std::optional<EPgError> refusal_;
 };
