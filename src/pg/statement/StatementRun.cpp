@@ -1,6 +1,7 @@
 #include "pg/statement/StatementRun.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <utility>
 
@@ -32,7 +33,9 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
       options_(options),
       result_(result),
       types_(sql, params, connection),
-      changes_(connection.GetProtocol().CountChanges()) {}
+      protocol_(connection.GetProtocol()),
+      status_(protocol_.TransactionStatus()),
+      changes_(protocol_.CountChanges()) {}
 
 void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTypes) {
     const bool isPlain = &text == &sql_.Text && declaredTypes.empty();
@@ -43,19 +46,18 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
 
 void StatementRun::SplitItems(bool areRemembered) {
     const int end = options_.Item + options_.Items;
-    std::map<ParameterTypes, KnownStatement*> found;
+    std::map<ParameterTypes, std::shared_ptr<KnownStatement>> found;
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
-        auto kinds = types_.GetKinds(item);
+        const auto kinds = types_.GetKinds(item);
         int next = item + 1;
         while (next < end && types_.GetKinds(next) == kinds) ++next;
         auto& known = found[kinds];
         if (!known) {
-            auto& statements = connection_.GetKnownStatements();
-            known_.push_back(areRemembered ? statements.Find(sql_.Text, kinds) : std::make_shared<KnownStatement>());
-            known = known_.back().get();
-            if (known->IsNew) *known = types_.GetUnknown(std::move(kinds));
+            known = areRemembered ? connection_.GetKnownStatements().Find(sql_.Text, kinds) : std::make_shared<KnownStatement>();
+            if (known->IsNew) *known = types_.GetUnknown(kinds);
+            known_.push_back(known);
         }
-        ranges_.push_back({item, next, known, {}});
+        ranges_.push_back({item, next, known.get(), {}});
     }
 }
 
@@ -79,42 +81,36 @@ void StatementRun::Forget() const {
 bool StatementRun::FindWayAtOnce() {
     if (!options_.Portal.empty()) return false;
     const bool isBatch = options_.Items > 1;
-    auto& protocol = connection_.GetProtocol();
-    for (auto& [begin, end, record, types] : ranges_) {
-        auto& known = *record;
-        if (!known.IsNew && known.Changes != changes_) {  // the names of the text may mean other tables and functions by now
-            // The types that are declared do not suit the text.
-            if (known.DeclaredTypes != types_.GetUnknown(known.Kinds).DeclaredTypes) return false;
-            // No savepoint protects a batch.
-            const bool isProtected = !isBatch || (!HasAny(known.DeclaredTypes) && protocol.TransactionStatus() != 'T');
-            if (!isProtected || !types_.FitsAnyTables(known, begin, end)) Forget();
-        }
-        auto found = types_.FindTypesAtOnce(known, begin, end);
-        if (!found || (known.IsNew && isBatch)) return false;
+    for (auto& [begin, end, known, types] : ranges_) {
+        auto found = types_.FindTypesAtOnce(*known, begin, end);
+        // No savepoint protects a batch.
+        const bool mayFail = known->IsNew || (known->Changes != changes_ && (HasAny(known->DeclaredTypes) || status_ == 'T'));
+        if (!found || (isBatch && mayFail)) return false;
         types = std::move(*found);
     }
+    if (!HaveSameColumns()) return false;  // as far as known
     auto& known = GetFirst();
-    const bool readsTexts = types_.ReadsTexts(known);
-    if (!result_.WantsTexts && !readsTexts) way_.Formats = known.ResultFormats;
-    if (known.HasStyles && !result_.WantsTexts && readsTexts) {
+    const bool readsTexts = result_.WantsTexts || types_.ReadsTexts(known);
+    if (!readsTexts) way_.Formats = known.ResultFormats;
+    if (readsTexts && known.HasStyles && !result_.WantsTexts) {
         // In most date styles a text names its time zone, and does not always tell the time.
         const auto& session = *connection_.GetSession();
         if (session.Codec.DateStyle != TDateStyle::dsISO || session.Floats.AreRounded) return false;
         // A procedure may commit, or lock tables before it looks at them.
-        way_.ProvesFloats = sql_.Type != TParsedSQLType::qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode &&
-                            protocol.TransactionStatus() != 'E';
+        way_.ProvesFloats =
+            sql_.Type != TParsedSQLType::qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode && status_ != 'E';
     }
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
         const bool declares = HasAny(ranges_.front().Types);
         way_.TriesText = declares || types_.MayMissTypes();
         way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
-        way_.IsTrial = way_.MayBeRefused && protocol.TransactionStatus() == 'T';
+        way_.IsTrial = way_.MayBeRefused && status_ == 'T';
     }
     if (known.CanHavePlan && !way_.IsTrial && !isBatch && !result_.WantsTexts) {
         way_.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
-                                                                  {.Disturbances = protocol.CountDisturbances(),
-                                                                   .Transactions = protocol.CountTransactions(),
-                                                                   .IsInTransaction = protocol.TransactionStatus() != 'I',
+                                                                  {.Disturbances = protocol_.CountDisturbances(),
+                                                                   .Transactions = protocol_.CountTransactions(),
+                                                                   .IsInTransaction = status_ != 'I',
                                                                    .Time = ServerPlans::Clock::now()});
     }
     return true;
@@ -124,15 +120,14 @@ bool StatementRun::FindWayAtOnce() {
 bool StatementRun::InOneTrip() {
     if (!FindWayAtOnce()) return false;
     auto& known = GetFirst();
-    auto& protocol = connection_.GetProtocol();
-    const char status = protocol.TransactionStatus();
-    PgRequest request(protocol, result_);
+    PgRequest request(protocol_, result_);
     request.NeedsServer = options_.Items > 1 || known.NeedsServer;
     connection_.GetInternalTransaction().AddBegin(request);
     auto& floats = connection_.GetSession()->Floats;
     if (way_.ProvesFloats) {
         // A hot standby may refuse every query. Then its log has the program's text.
-        if (known.IsNew && status == 'I' && protocol.IsOnStandby()) request.Parse("", sql_.Text, known.DeclaredTypes);
+        const bool mayRefuseAll = !floats.WereEverExact() && protocol_.IsOnStandby();
+        if (mayRefuseAll && known.IsNew && status_ == 'I') request.Parse("", sql_.Text, known.DeclaredTypes);
         floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
     }
     const auto start = ServerPlans::Clock::now();
@@ -145,7 +140,7 @@ bool StatementRun::InOneTrip() {
     } catch (EPgError& error) {
         if (request.Bound() > 0) throw;
         const bool isSaved = (way_.IsTrial && (way_.TriesText || request.RefusedValues())) || request.RefusedPrelude();
-        if (GoesAgain(request, error) && UndoAttempt(protocol, status, isSaved)) return false;
+        if (GoesAgain(request, error) && UndoAttempt(protocol_, status_, isSaved)) return false;
         Explain(error);
         throw;
     }
@@ -155,7 +150,7 @@ bool StatementRun::InOneTrip() {
     // The time of a batch is not that of one run.
     const bool isHabit =
         known.CanBeHabit && connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
-    if (isHabit) protocol.LastRequestWasHarmless();
+    if (isHabit) protocol_.LastRequestWasHarmless();
     result_.Finish();
     return true;
 }
@@ -183,7 +178,7 @@ bool StatementRun::GoesAgain(const PgRequest& request, const EPgError& error) {
         connection_.FoundRoundedFloats();
         return true;
     }
-    if (way_.Plan.IsParsed && error.ErrorCode == NoSuchStatement) connection_.GetProtocol().SessionIsLent();  // in another one
+    if (way_.Plan.IsParsed && error.ErrorCode == NoSuchStatement) protocol_.SessionIsLent();  // in another one
     if (!known.IsNew) {
         Forget();
         return true;
@@ -220,6 +215,10 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
         range.Types = range.Known->ParamTypes;  // behind a pooler, another server may infer others
         range.Known->Changes = changes_;
     }
+    if (!HaveSameColumns())
+        throw Exception(
+            "The rows of this batch would return values of several types. Write one type behind the markers, such as "
+            "?::float, or run them one by one");
     way_ = {.IsDescribed = true};
     if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
     AddItems(describer.GetRequest());
@@ -232,8 +231,7 @@ StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes)
         TextDescriber describer(connection_, sql_, sql_.Text, result_);
         auto description = describer.Describe(declaredTypes);
         describer.GetRequest().Run();
-        if (connection_.GetProtocol().TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect)
-            description.Columns = AskForColumns();
+        if (protocol_.TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect) description.Columns = AskForColumns();
         if (declaredTypes.empty()) LearnPlain(description);
         return description;
     } catch (EPgError& error) {
@@ -248,7 +246,7 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
     answer.Descriptions.resize(1);  // that of the query, whose parameters nobody asks for
     const PlainStatement statement(sql_.Text, sql_.HasEscapes);
     const std::vector<std::string> nulls(statement.ParamCount, "NULL");
-    TryRunning(connection_.GetProtocol(), "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
+    TryRunning(protocol_, "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
     return answer.Descriptions.front().Columns;
 }
 
@@ -261,31 +259,27 @@ void StatementRun::AskForLists() {
         void OnRows(RowBatch& rows) override { MayTakeThem = ReadSingleValue(rows).ReadByte() != 0; }
         bool MayTakeThem = false;
     } answer;
-    if (!TryAsking(connection_.GetProtocol(), GetListQuestion(sql_), answer, sql_.Text)) return;
+    if (!TryAsking(protocol_, GetListQuestion(sql_), answer, sql_.Text)) return;
     const auto& description = answer.Descriptions.back();
     if (description.ParamTypes.size() == sql_.Bound.size()) LearnPlain(description);
     const int markers = std::max(static_cast<int>(sql_.Bound.size()), 1);
     if (answer.MayTakeThem) listRows_ = std::min(MaxListRows, MaxParameters / markers);
 }
 
+// All rows of a batch are read as the first one.
+bool StatementRun::HaveSameColumns() const {
+    constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
+    const auto& columns = GetFirst().Columns;
+    const auto hasThem = [&](const auto& known) { return std::ranges::equal(known->Columns, columns, {}, typeOf, typeOf); };
+    return std::ranges::all_of(known_, hasThem);
+}
+
 // One request: the server runs all of it or nothing. Statements are never put together from values.
 void StatementRun::AddItems(PgRequest& request) const {
-    constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
-    const auto& first = GetFirst();
-    const auto hasOtherColumns = [&](const auto& known) {
-        return !std::ranges::equal(known->Columns, first.Columns, {}, typeOf, typeOf);
-    };
-    if (std::ranges::any_of(known_, hasOtherColumns)) {  // all rows are read as the first one
-        Forget();
-        throw Exception(
-            "The rows of this batch would return values of several types. Write one type behind the markers, such as "
-            "?::float, or run them one by one");
-    }
-    auto& protocol = connection_.GetProtocol();
     const auto settings = connection_.GetCodecSettings();
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
-    if (!way_.IsDescribed) names[{&first, 1}] = AddText(request);
-    if (way_.IsDescribed && known_.size() == 1) names[{&first, 1}] = "";  // as which it was described
+    if (!way_.IsDescribed) names[{&GetFirst(), 1}] = AddText(request);
+    if (way_.IsDescribed && known_.size() == 1) names[{&GetFirst(), 1}] = "";  // as which it was described
     for (const auto& range : ranges_) {
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
             rows = std::min(listRows_, range.End - item);
@@ -294,7 +288,7 @@ void StatementRun::AddItems(PgRequest& request) const {
             if (isNew) {
                 ParameterTypes types;
                 for (int row = 0; row < rows; ++row) types.insert(types.end(), range.Types.begin(), range.Types.end());
-                if (names.size() > 1) protocol.CloseStatementLater(name = protocol.NewName());
+                if (names.size() > 1) protocol_.CloseStatementLater(name = protocol_.NewName());
                 request.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), types);
             }
             const auto& portal = way_.IsTrial ? name : options_.Portal;
@@ -313,7 +307,6 @@ void StatementRun::AddItems(PgRequest& request) const {
 // Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
 // statement runs, and so is a text that may refuse its types.
 std::string StatementRun::AddText(PgRequest& request) const {
-    auto& protocol = connection_.GetProtocol();
     auto& known = GetFirst();
     const auto& types = ranges_.front().Types;
     auto name = way_.Plan.Name;
@@ -322,7 +315,7 @@ std::string StatementRun::AddText(PgRequest& request) const {
         if (!known.Columns.empty()) request.TellFields(known.Columns, way_.Formats);
         return name;
     }
-    if (way_.IsTrial) protocol.CloseStatementLater(name = protocol.NewName());
+    if (way_.IsTrial) protocol_.CloseStatementLater(name = protocol_.NewName());
     if (way_.IsTrial && way_.TriesText) request.Prelude(BeginTrial);
     if (known.First.Declared != (known.IsNew ? types : known.DeclaredTypes)) {
         request.Parse("", sql_.Text, known.First.Declared);
@@ -332,4 +325,54 @@ std::string StatementRun::AddText(PgRequest& request) const {
     request.DescribeStatement(name, way_.Formats);
     if (way_.IsTrial && !way_.TriesText) request.Prelude(BeginTrial);
     return name;
+}
+
+// The values go item after item, each in the form that its parameter's type takes best. Numbers and dates travel in the binary
+// format only when the server was asked for the types just now.
+void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
+                        const CodecSettings& settings) const {
+    const auto& types = items.Known->WireTypes;
+    // Behind a pooler another server may have answered since, where numbers of types mean others.
+    const bool areTypesSure = way_.IsDescribed && !(items.Known->NeedsServer && protocol_.GetLent());
+    const auto count = types.size();
+    std::vector<std::int16_t> formats;
+    formats.reserve(static_cast<std::size_t>(items.End - items.Begin) * count);
+    for (int item = items.Begin; item < items.End; ++item) {
+        for (std::size_t i = 0; i < count; ++i) {
+            const auto& value = params_[sql_.Bound[i]].GetItemValue(item);
+            // Bytes for a type that only the program knows have no text.
+            const bool takesBinary = areTypesSure ? types[i] == oidBytea || types[i] == 0 || !request.TakesOnlyTexts()
+                                                  : value.Get<Bytes>() && !FindBuiltInType(types[i]);
+            formats.push_back(takesBinary && CanWriteBinary(types[i], value) ? BinaryFormat : TextFormat);
+        }
+    }
+    auto& out = request.BeginBind(portal, statement, formats, formats.size());
+    const auto* format = formats.data();
+    for (int item = items.Begin; item < items.End; ++item) {
+        for (std::size_t i = 0; i < count; ++i) {
+            const bool isBinary = *format++ == BinaryFormat;
+            WriteValue(out, sql_.Bound[i], item, isBinary ? types[i] : GetLastingForm(types[i]), isBinary, settings);
+        }
+    }
+    request.EndBind(way_.Formats);
+}
+
+void StatementRun::WriteValue(ByteBuffer& out, int param, int item, std::uint32_t type, bool isBinary,
+                              const CodecSettings& settings) const {
+    const auto& desc = params_[param];
+    const auto& value = desc.GetItemValue(item);
+    try {
+        WriteParam(out, value, type, isBinary, settings);
+    } catch (const EConvertError& error) {
+        Forget();  // by now another type may take the value
+        std::string message = "Parameter \"" + desc.Name + '"';
+        if (desc.GetArraySize() > 1) message += " in row " + std::to_string(item + 1);
+        message.append(": ").append(error.what());
+        const auto* number = value.Get<double>();
+        const bool isInteger = type == oidInt2 || type == oidInt4 || type == oidInt8;
+        if (isInteger && number && std::isfinite(*number) && !sql_.IsCall) {
+            message += ". To pass a number with a fraction, write ::float behind the marker";
+        }
+        throw EConvertError(message);
+    }
 }

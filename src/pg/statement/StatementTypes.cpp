@@ -71,16 +71,7 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
 }  // namespace
 
 StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection)
-    : sql_(sql), params_(params), connection_(connection) {}
-
-template <class Test> bool StatementTypes::HasValue(int item, int end, Test test) const {
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        for (int next = item; next < end; ++next) {
-            if (test(i, GetValue(i, next))) return true;
-        }
-    }
-    return false;
-}
+    : sql_(sql), params_(params), connection_(connection), protocol_(connection.GetProtocol()) {}
 
 // Types
 
@@ -88,8 +79,10 @@ bool StatementTypes::MayMissTypes() const { return std::ranges::any_of(sql_.Plac
 
 // A column may refuse a number, say. A parameter that the text has by itself has no value.
 bool StatementTypes::MayRefuseValues(int item) const {
-    return std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers) ||
-           HasValue(item, item + 1, [](auto, const Variant& value) { return !value.IsNull() && !value.IsText(); });
+    return std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers) || std::ranges::any_of(sql_.Bound, [&](int param) {
+               const auto& value = params_[param].GetItemValue(item);
+               return !value.IsNull() && !value.IsText();
+           });
 }
 
 bool StatementTypes::IsLeftToServer(std::size_t param) const {
@@ -126,7 +119,7 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
 
 void StatementTypes::Interpret(const StatementDescription& description, KnownStatement& known) const {
     // Else the server would have refused the values.
-    if (description.ParamTypes.size() != sql_.Bound.size()) connection_.GetProtocol().RaiseUnexpected();
+    if (description.ParamTypes.size() != sql_.Bound.size()) protocol_.RaiseUnexpected();
     if (std::exchange(known.IsNew, false)) known.First = {known.DeclaredTypes, description.ParamTypes};
     known.ParamTypes = description.ParamTypes;
     known.CanBeHabit = sql_.IsQuery() && sql_.Type != qtCallProc && sql_.CallsOnlyKnownFunctions;
@@ -163,12 +156,11 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
 bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
     if (known.IsNew) return true;
     if (known.ResultFormats.size() <= 1) return sql_.ChangesData() && !known.HasStyles;
-    return sql_.ChangesData() || connection_.GetProtocol().TransactionStatus() != 'I';
+    return sql_.ChangesData() || protocol_.TransactionStatus() != 'I';
 }
 
 KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     KnownStatement unknown;
-    unknown.IsNew = true;
     unknown.Kinds = std::move(kinds);
     unknown.DeclaredTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
     unknown.First.Declared = unknown.DeclaredTypes;
@@ -178,43 +170,43 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
 }
 
 std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
-    const auto& protocol = connection_.GetProtocol();
-    if (known.IsNew && (!sql_.IsQuery() || protocol.TakesOnlyTexts || !FindInSums(sql_, known.Kinds).empty()))
+    if (known.IsNew && (!sql_.IsQuery() || protocol_.TakesOnlyTexts || !FindInSums(sql_, known.Kinds).empty()))
         return std::nullopt;
-    if (std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end()) return std::nullopt;
-    const auto needsLookUp = [this](auto type) {
-        return connection_.GetTypes().NeedsLookUp(type) || connection_.GetTypes().NeedsWireType(type);
+    const auto needsLookUp = [&types = connection_.GetTypes()](auto type) {
+        return types.NeedsLookUp(type) || types.NeedsWireType(type);
     };
     if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return std::nullopt;
     auto types = known.DeclaredTypes;
-    const bool mustAsk = HasValue(item, end, [&](auto param, const Variant& value) {
-        auto& type = types[param];
-        const auto* text = value.Get<std::string>();
-        if (type == 0 && text && text->find('\\') != text->npos)
-            type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
-        const auto* number = value.Get<std::int64_t>();
-        if (type == 0 && number && known.IsNew) {
-            // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
-            const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
-            if (GetPlace(param) == MarkerPlace::Column && (*number < 0 || isMoment)) type = oidInt8;
-            if (GetPlace(param) == MarkerPlace::Compared && isMoment) type = oidInt4;
+    // The names of the text may mean other tables by now. What was declared for the last ones may not suit these.
+    if (!known.IsNew && known.Changes != protocol_.CountChanges() && types != Choose(known.Kinds, {})) return std::nullopt;
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        for (int next = item; next < end; ++next) {
+            if (!FitsAtOnce(known, i, GetValue(i, next), types[i])) return std::nullopt;
         }
-        // Where the column has a zone by now, the value would lose its own.
-        const bool losesZone = known.DeclaredTypes[param] == oidTimeStamp && GetKind(value) == oidTimeStampTZ;
-        const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
-        // The server converts a text for a bytea, too, which shall have the bytes as they are.
-        const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&
-                                 protocol.GetParameterStatus("server_encoding") != protocol.GetParameterStatus("client_encoding");
-        return losesZone || isConverted || !FitsAnyType(wireType, value, sql_.MayStore);
-    });
-    return mustAsk ? std::nullopt : std::optional(std::move(types));
+    }
+    return types;
 }
 
-bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int end) const {
-    return !HasValue(item, end, [&](auto param, const Variant& value) {
-        const auto type = TypeOfKind(GetKind(value));
-        const bool isStored = GetPlace(param) == MarkerPlace::Column;
-        const bool fitsAny = type == 0 || (isStored ? IsNumberType(type) : IsInteger(type) && IsLeftToServer(param));
-        return known.DeclaredTypes[param] == 0 && !fitsAny;
-    });
+// Whether the value is right for any column. Some are when they are declared.
+bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const {
+    const auto place = GetPlace(param);
+    const auto* text = value.Get<std::string>();
+    const auto* number = value.Get<std::int64_t>();
+    if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
+    if (type == 0 && number && known.IsNew) {
+        // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
+        const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
+        if (place == MarkerPlace::Column && (*number < 0 || isMoment)) type = oidInt8;
+        if (place == MarkerPlace::Compared && isMoment) type = oidInt4;
+    }
+    const auto isForAnyTable = [=](auto kind) {
+        return kind == 0 || IsInteger(kind) || (place == MarkerPlace::Column && IsNumberType(TypeOfKind(kind)));
+    };
+    if (type == 0 && known.Changes != protocol_.CountChanges() && !isForAnyTable(GetKind(value))) return false;
+    if (type == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;  // a column with a zone would get another moment
+    const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
+    // The server converts a text for a bytea, too, which shall have the bytes as they are.
+    const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&
+                             protocol_.GetParameterStatus("server_encoding") != protocol_.GetParameterStatus("client_encoding");
+    return !isConverted && wireType != oidMoney && FitsAnyType(wireType, value, sql_.MayStore);
 }

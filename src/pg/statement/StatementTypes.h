@@ -62,16 +62,12 @@ public:
     bool MayMissTypes() const;  // of texts, for f(:v) may be one of many functions
     bool MayRefuseValues(int item) const;
 
-    // Whether the values of these items, if they are not declared, go the same way when the names of the text mean other tables
-    // and functions by now.
-    bool FitsAnyTables(const KnownStatement& known, int item, int end) const;
-
 private:
+    bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
-    // Whether any value of these items passes the test, which takes the number of its parameter, too.
-    template <class Test> bool HasValue(int item, int end, Test test) const;
 
     const ParsedSql& sql_;
     const TParamDescs& params_;
     TPgSQLConnection& connection_;
+    ProtocolState& protocol_;
 };
