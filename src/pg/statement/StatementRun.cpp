@@ -137,6 +137,9 @@ bool StatementRun::InOneTrip() {
         });
         AddItems(request);
         request.Run();
+    } catch (const EConvertError&) {
+        if (options_.Items > 1 || request.Bound() > 0) throw;  // a part was sent, or a row cannot be read
+        return false;
     } catch (EPgError& error) {
         if (request.Bound() > 0) throw;
         const bool isSaved = (way_.IsTrial && (way_.TriesText || request.RefusedValues())) || request.RefusedPrelude();
