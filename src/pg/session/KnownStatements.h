@@ -28,6 +28,7 @@ struct KnownStatement {
     ParameterTypes WireTypes;                 // the built-in types whose formats their values have
     TPgSQLItemDescs Columns;                  // as they came
     std::vector<std::int16_t> ResultFormats;  // the best for each column, or for all: 0 text, 1 binary; empty without columns
+    bool NeedsServer = true;                  // the numbers of its types may belong to one
     bool HasStyles = false;                   // what the texts of some columns mean depends on settings of the session
     bool CanBeHabit = false;                  // by itself it changes data at most, and no names or settings
     bool CanHavePlan = false;                 // besides, its values and constants keep their meaning in a plan

@@ -1,6 +1,7 @@
 #include "pg/statement/StatementRun.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <utility>
 
@@ -14,18 +15,12 @@
 #include "pg/statement/TextDescriber.h"
 #include "pg/statement/TypeFinder.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/OnFailure.h"
 
 namespace {
 
 bool HasAny(const ParameterTypes& types) {
     return std::ranges::any_of(types, [](auto type) { return type != 0; });
-}
-
-// Whose numbers are others on another server.
-bool HasUserTypes(const KnownStatement& known) {
-    const auto isBuiltIn = [](auto type) { return type == 0 || FindBuiltInType(type); };
-    return !std::ranges::all_of(known.ParamTypes, isBuiltIn) ||
-           !std::ranges::all_of(known.Columns, isBuiltIn, &TPgSQLItemDesc::TypeOID);
 }
 
 }  // namespace
@@ -38,7 +33,9 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
       options_(options),
       result_(result),
       types_(sql, params, connection),
-      changes_(connection.GetProtocol().CountChanges()) {}
+      protocol_(connection.GetProtocol()),
+      status_(protocol_.TransactionStatus()),
+      changes_(protocol_.CountChanges()) {}
 
 void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTypes) {
     const bool isPlain = &text == &sql_.Text && declaredTypes.empty();
@@ -49,19 +46,18 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
 
 void StatementRun::SplitItems(bool areRemembered) {
     const int end = options_.Item + options_.Items;
-    std::map<ParameterTypes, KnownStatement*> found;
+    std::map<ParameterTypes, std::shared_ptr<KnownStatement>> found;
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
-        auto kinds = types_.GetKinds(item);
+        const auto kinds = types_.GetKinds(item);
         int next = item + 1;
         while (next < end && types_.GetKinds(next) == kinds) ++next;
         auto& known = found[kinds];
         if (!known) {
-            auto& statements = connection_.GetKnownStatements();
-            known_.push_back(areRemembered ? statements.Find(sql_.Text, kinds) : std::make_shared<KnownStatement>());
-            known = known_.back().get();
-            if (known->IsNew) *known = types_.GetUnknown(std::move(kinds));
+            known = areRemembered ? connection_.GetKnownStatements().Find(sql_.Text, kinds) : std::make_shared<KnownStatement>();
+            if (known->IsNew) *known = types_.GetUnknown(kinds);
+            known_.push_back(known);
         }
-        ranges_.push_back({item, next, known, {}});
+        ranges_.push_back({item, next, known.get(), {}});
     }
 }
 
@@ -81,104 +77,84 @@ void StatementRun::Forget() const {
 
 // One round trip
 
-// Nothing when the statement must be described first.
-std::optional<StatementRun::Way> StatementRun::FindWayAtOnce() {
-    if (!options_.Portal.empty()) return std::nullopt;
+// False when the statement must be described first.
+bool StatementRun::FindWayAtOnce() {
+    if (!options_.Portal.empty()) return false;
     const bool isBatch = options_.Items > 1;
-    auto& protocol = connection_.GetProtocol();
-    for (auto& [begin, end, record, types] : ranges_) {
-        auto& known = *record;
-        if (!known.IsNew && known.Changes != changes_) {  // the names of the text may mean other tables and functions by now
-            // The types that are declared do not suit the text.
-            if (known.DeclaredTypes != types_.GetUnknown(known.Kinds).DeclaredTypes) return std::nullopt;
-            // No savepoint protects a batch.
-            const bool isProtected = !isBatch || (!HasAny(known.DeclaredTypes) && protocol.TransactionStatus() != 'T');
-            if (!isProtected || !types_.FitsAnyTables(known, begin, end)) Forget();
-        }
-        types = types_.FindTypesFor(known, begin, end);
-        if ((known.IsNew && isBatch) || !types_.CanRunAtOnce(known, types, begin, end)) return std::nullopt;
+    for (auto& [begin, end, known, types] : ranges_) {
+        auto found = types_.FindTypesAtOnce(*known, begin, end);
+        // No savepoint protects a batch.
+        const bool mayFail = known->IsNew || (known->Changes != changes_ && (HasAny(known->DeclaredTypes) || status_ == 'T'));
+        if (!found || (isBatch && mayFail)) return false;
+        types = std::move(*found);
     }
-    if (!HaveSameColumns()) return std::nullopt;  // as far as known
-    Way way;
+    if (!HaveSameColumns()) return false;  // as far as known
     auto& known = GetFirst();
+    const bool readsTexts = result_.WantsTexts || types_.ReadsTexts(known);
+    if (!readsTexts) way_.Formats = known.ResultFormats;
+    if (readsTexts && known.HasStyles && !result_.WantsTexts) {
+        // In most date styles a text names its time zone, and does not always tell the time.
+        const auto& session = *connection_.GetSession();
+        if (session.Codec.DateStyle != TDateStyle::dsISO || session.Floats.AreRounded) return false;
+        // A procedure may commit, or lock tables before it looks at them.
+        way_.ProvesFloats =
+            sql_.Type != TParsedSQLType::qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode && status_ != 'E';
+    }
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
         const bool declares = HasAny(ranges_.front().Types);
-        way.MayBeRefused = declares || types_.MayBeRefused(options_.Item);
-        way.IsTrial = way.MayBeRefused && protocol.TransactionStatus() == 'T';
-        way.TriesText = declares || types_.MayMissTypes();
+        way_.TriesText = declares || types_.MayMissTypes();
+        way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
+        way_.IsTrial = way_.MayBeRefused && status_ == 'T';
     }
-    if (known.CanHavePlan && !way.IsTrial && !isBatch && !result_.WantsTexts) {
-        way.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
-                                                                 {.Disturbances = protocol.CountDisturbances(),
-                                                                  .Transactions = protocol.CountTransactions(),
-                                                                  .IsInTransaction = protocol.TransactionStatus() != 'I',
-                                                                  .Time = ServerPlans::Clock::now()});
+    if (known.CanHavePlan && !way_.IsTrial && !isBatch && !result_.WantsTexts) {
+        way_.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
+                                                                  {.Disturbances = protocol_.CountDisturbances(),
+                                                                   .Transactions = protocol_.CountTransactions(),
+                                                                   .IsInTransaction = status_ != 'I',
+                                                                   .Time = ServerPlans::Clock::now()});
     }
-    return way;
+    return true;
 }
 
 // False when nothing has run, because the statement must be described first.
 bool StatementRun::InOneTrip() {
-    auto way = FindWayAtOnce();
-    if (!way) return false;
-
-    auto& protocol = connection_.GetProtocol();
-    const char status = protocol.TransactionStatus();
-    std::optional<PgRequest> request(std::in_place, protocol, result_);
-    if (protocol.GetLent()) request->NeedsServer = options_.Items > 1 || GetFirst().IsNew || HasUserTypes(GetFirst());
-    connection_.GetInternalTransaction().AddBegin(*request);
-    way->ProvesFloats = AddFloatProof(*request, *way);
+    if (!FindWayAtOnce()) return false;
+    auto& known = GetFirst();
+    PgRequest request(protocol_, result_);
+    request.NeedsServer = options_.Items > 1 || known.NeedsServer;
+    connection_.GetInternalTransaction().AddBegin(request);
+    auto& floats = connection_.GetSession()->Floats;
+    if (way_.ProvesFloats) {
+        // A hot standby may refuse every query. Then its log has the program's text.
+        const bool mayRefuseAll = !floats.WereEverExact() && protocol_.IsOnStandby();
+        if (mayRefuseAll && known.IsNew && status_ == 'I') request.Parse("", sql_.Text, known.DeclaredTypes);
+        floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
+    }
     const auto start = ServerPlans::Clock::now();
-    std::exception_ptr failure;
     try {
-        AddItems(*request, *way);
-        failure = request->TryRun();
+        const OnFailure learn([&] {
+            if (request.Bound() > 0) LearnFromAnswer();
+        });
+        AddItems(request);
+        request.Run();
     } catch (const EConvertError&) {
-        request.reset();
-        Forget();                                          // by now another type may take the value
-        if (!UndoAttempt(protocol, status, false)) throw;  // a part of the batch was sent
+        if (options_.Items > 1 || request.Bound() > 0) throw;  // a part was sent, or a row cannot be read
         return false;
-    } catch (const EPgError&) {
-        failure = std::current_exception();  // a long request hears of it while it is sent
+    } catch (EPgError& error) {
+        if (request.Bound() > 0) throw;
+        const bool isSaved = (way_.IsTrial && (way_.TriesText || request.RefusedValues())) || request.RefusedPrelude();
+        if (GoesAgain(request, error) && UndoAttempt(protocol_, status_, isSaved)) return false;
+        Explain(error);
+        throw;
     }
     const auto time = ServerPlans::Clock::now() - start;
-    if (failure && request->Bound() == 0) {
-        try {
-            std::rethrow_exception(failure);
-        } catch (EPgError& error) {
-            const bool wasTrial = way->IsTrial || request->RefusedPrelude();
-            if (GoesAgain(*way, *request, error) && UndoAttempt(protocol, status, wasTrial)) return false;
-            error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
-            throw;
-        }
-    }
     LearnFromAnswer();
-    if (way->ProvesFloats) connection_.GetSession()->Floats.WereExact();
-    if (failure) std::rethrow_exception(failure);
+    if (way_.ProvesFloats) floats.WereExact();
     // The time of a batch is not that of one run.
-    auto& known = GetFirst();
     const bool isHabit =
         known.CanBeHabit && connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
-    if (isHabit) protocol.LastRequestWasHarmless();
+    if (isHabit) protocol_.LastRequestWasHarmless();
     result_.Finish();
-    return true;
-}
-
-// In front of a statement whose floats may come as texts.
-bool StatementRun::AddFloatProof(PgRequest& request, const Way& way) const {
-    auto& known = GetFirst();
-    auto& protocol = connection_.GetProtocol();
-    // A procedure may commit, or lock tables before it looks at them.
-    const bool mayHaveFloats = known.HasStyles && !result_.WantsTexts && sql_.Type != TParsedSQLType::qtCallProc &&
-                               !connection_.Settings.TypeOptions.WireCompatibleMode && protocol.TransactionStatus() != 'E';
-    const auto isText = [](auto format) { return format == TextFormat; };
-    if (!mayHaveFloats || !std::ranges::all_of(GetResultFormats(known, way), isText)) return false;
-    auto& floats = connection_.GetSession()->Floats;
-    // A hot standby may refuse every query. Then its log has the program's text, and nothing is learned of floats.
-    const bool mayRefuseAll = !floats.WereEverExact() && protocol.GetParameterStatus("in_hot_standby") != "off";
-    const bool isTextFirst = known.IsNew && protocol.TransactionStatus() == 'I';
-    if (mayRefuseAll && isTextFirst) request.Parse("", sql_.Text, known.DeclaredTypes);
-    floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
     return true;
 }
 
@@ -198,29 +174,31 @@ void StatementRun::LearnFromAnswer() {
 }
 
 // Whether the statement may run in another way than this one, which the server has refused.
-bool StatementRun::GoesAgain(const Way& way, const PgRequest& request, const EPgError& error) {
+bool StatementRun::GoesAgain(const PgRequest& request, const EPgError& error) {
     auto& known = GetFirst();
     if (!MayBeOurFault(error.ErrorCode)) return false;
-    if (way.ProvesFloats && request.RefusedPrelude()) {
+    if (way_.ProvesFloats && request.RefusedPrelude()) {
         connection_.FoundRoundedFloats();
         return true;
     }
-    const bool wasKnown = !known.IsNew;
-    if (way.Plan.IsParsed && error.ErrorCode == NoSuchStatement) connection_.GetProtocol().SessionIsLent();  // in another one
-    if (wasKnown) Forget();
-    if (way.IsTrial && !way.TriesText && !request.RefusedValues()) return false;  // the text has ended the transaction
-    if (wasKnown) return true;
-    if (request.RefusedValues()) return way.MayBeRefused;
+    if (way_.Plan.IsParsed && error.ErrorCode == NoSuchStatement) protocol_.SessionIsLent();  // in another one
+    if (!known.IsNew) {
+        Forget();
+        return true;
+    }
+    if (request.RefusedValues()) return way_.MayBeRefused;
     if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
     // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
-    return IsAboutTypes(error.ErrorCode) ? way.MayBeRefused : way.IsTrial;
+    return IsAboutTypes(error.ErrorCode) ? way_.MayBeRefused : way_.IsTrial;
 }
+
+void StatementRun::Explain(EPgError& error) const { error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item)); }
 
 // Two round trips
 
 void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& declaredTypes) {
     result_.Restart();
-    TextDescriber describer(connection_, sql_, text, types_, options_, result_);
+    TextDescriber describer(connection_, sql_, text, result_);
     try {
         if (declaredTypes.empty()) {
             FindTypes(describer, sql_, types_, known_, refusal_);
@@ -233,38 +211,34 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
         }
     } catch (EPgError& error) {
         Forget();
-        error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
+        Explain(error);
         throw;
     }
     for (auto& range : ranges_) {
-        range.Types = range.Known->DeclaredTypes;
+        range.Types = range.Known->ParamTypes;  // behind a pooler, another server may infer others
         range.Known->Changes = changes_;
     }
     if (!HaveSameColumns())
         throw Exception(
             "The rows of this batch would return values of several types. Write one type behind the markers, such as "
             "?::float, or run them one by one");
-    try {
-        AddItems(describer.GetRequest(), {.IsDescribed = true, .AreTypesSure = !describer.MayHaveMoved()});
-    } catch (const EConvertError&) {
-        Forget();  // the text has refused other types, and may take them later
-        throw;
-    }
+    way_ = {.IsDescribed = true};
+    if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
+    AddItems(describer.GetRequest());
     describer.GetRequest().Run();
     result_.Finish();
 }
 
 StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes) {
     try {
-        TextDescriber describer(connection_, sql_, sql_.Text, types_, options_, result_);
+        TextDescriber describer(connection_, sql_, sql_.Text, result_);
         auto description = describer.Describe(declaredTypes);
         describer.GetRequest().Run();
-        if (connection_.GetProtocol().TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect)
-            description.Columns = AskForColumns();
+        if (protocol_.TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect) description.Columns = AskForColumns();
         if (declaredTypes.empty()) LearnPlain(description);
         return description;
     } catch (EPgError& error) {
-        error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
+        Explain(error);
         throw;
     }
 }
@@ -275,11 +249,25 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
     answer.Descriptions.resize(1);  // that of the query, whose parameters nobody asks for
     const PlainStatement statement(sql_.Text, sql_.HasEscapes);
     const std::vector<std::string> nulls(statement.ParamCount, "NULL");
-    TryRunning(connection_.GetProtocol(), "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
+    TryRunning(protocol_, "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
     return answer.Descriptions.front().Columns;
 }
 
 // Values
+
+// The question has a request of its own, which also brings what the batch must know of the text.
+void StatementRun::AskForLists() {
+    if (options_.Items < WorthwhileRows || !sql_.CanRepeatValues() || !connection_.VersionIsEqualOrHigher(9, 5)) return;
+    struct final : CommandResult {
+        void OnRows(RowBatch& rows) override { MayTakeThem = ReadSingleValue(rows).ReadByte() != 0; }
+        bool MayTakeThem = false;
+    } answer;
+    if (!TryAsking(protocol_, GetListQuestion(sql_), answer, sql_.Text)) return;
+    const auto& description = answer.Descriptions.back();
+    if (description.ParamTypes.size() == sql_.Bound.size()) LearnPlain(description);
+    const int markers = std::max(static_cast<int>(sql_.Bound.size()), 1);
+    if (answer.MayTakeThem) listRows_ = std::min(MaxListRows, MaxParameters / markers);
+}
 
 // All rows of a batch are read as the first one.
 bool StatementRun::HaveSameColumns() const {
@@ -289,32 +277,12 @@ bool StatementRun::HaveSameColumns() const {
     return std::ranges::all_of(known_, hasThem);
 }
 
-// The question has a request of its own, which also brings what the batch must know of the text.
-void StatementRun::AskForLists() {
-    if (options_.Items < WorthwhileRows || !sql_.CanRepeatValues() || !connection_.VersionIsEqualOrHigher(9, 5)) return;
-    struct final : CommandResult {
-        void OnRows(RowBatch& rows) override { MayTakeThem = ReadSingleValue(rows).ReadByte() != 0; }
-        bool MayTakeThem = false;
-    } answer;
-    if (!TryAsking(connection_.GetProtocol(), GetListQuestion(sql_), answer, sql_.Text)) return;
-    const auto& description = answer.Descriptions.back();
-    if (description.ParamTypes.size() == sql_.Bound.size()) LearnPlain(description);
-    const int markers = std::max(static_cast<int>(sql_.Bound.size()), 1);
-    if (answer.MayTakeThem) listRows_ = std::min(MaxListRows, MaxParameters / markers);
-}
-
-std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, const Way& way) const {
-    return result_.WantsTexts ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, way.IsDescribed);
-}
-
 // One request: the server runs all of it or nothing. Statements are never put together from values.
-void StatementRun::AddItems(PgRequest& request, const Way& way) const {
-    auto& protocol = connection_.GetProtocol();
+void StatementRun::AddItems(PgRequest& request) const {
     const auto settings = connection_.GetCodecSettings();
-    const bool isDescribed = way.IsDescribed || listRows_ > 1;
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
-    if (!isDescribed) names[{&GetFirst(), 1}] = AddText(request, way);
-    if (way.IsDescribed && options_.Items == 1) names[{&GetFirst(), 1}] = "";  // as which it was described
+    if (!way_.IsDescribed) names[{&GetFirst(), 1}] = AddText(request);
+    if (way_.IsDescribed && known_.size() == 1) names[{&GetFirst(), 1}] = "";  // as which it was described
     for (const auto& range : ranges_) {
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
             rows = std::min(listRows_, range.End - item);
@@ -323,14 +291,14 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
             if (isNew) {
                 ParameterTypes types;
                 for (int row = 0; row < rows; ++row) types.insert(types.end(), range.Types.begin(), range.Types.end());
-                if (names.size() > 1) protocol.CloseStatementLater(name = protocol.NewName());
+                if (names.size() > 1) protocol_.CloseStatementLater(name = protocol_.NewName());
                 request.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), types);
             }
-            const auto& portal = way.IsTrial ? name : options_.Portal;
-            Bind(request, portal, name, {item, item + rows, range.Known, {}}, way, settings);
+            const auto& portal = way_.IsTrial ? name : options_.Portal;
+            Bind(request, portal, name, {item, item + rows, range.Known, {}}, settings);
             // A server that takes only texts knows the columns only when the statement runs.
-            if (item == options_.Item && (isDescribed || request.TakesOnlyTexts())) request.DescribePortal(portal);
-            if (way.IsTrial) request.Prelude(EndTrial);
+            if (item == options_.Item && (way_.IsDescribed || request.TakesOnlyTexts())) request.DescribePortal(portal);
+            if (way_.IsTrial) request.Prelude(EndTrial);
             request.Execute(portal, options_.RowLimit);
         }
     }
@@ -341,25 +309,73 @@ void StatementRun::AddItems(PgRequest& request, const Way& way) const {
 //
 // Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
 // statement runs, and so is a text that may refuse its types.
-std::string StatementRun::AddText(PgRequest& request, const Way& way) const {
-    auto& protocol = connection_.GetProtocol();
+std::string StatementRun::AddText(PgRequest& request) const {
     auto& known = GetFirst();
     const auto& types = ranges_.front().Types;
-    const auto formats = GetResultFormats(known, way);
-    auto name = way.Plan.Name;
-    if (way.Plan.IsParsed) {
+    auto name = way_.Plan.Name;
+    if (way_.Plan.IsParsed) {
         // It returns the columns of the last run, or is refused.
-        if (!known.Columns.empty()) request.TellFields(known.Columns, formats);
+        if (!known.Columns.empty()) request.TellFields(known.Columns, way_.Formats);
         return name;
     }
-    if (way.IsTrial) protocol.CloseStatementLater(name = protocol.NewName());
-    if (way.IsTrial && way.TriesText) request.Prelude(BeginTrial);
+    if (way_.IsTrial) protocol_.CloseStatementLater(name = protocol_.NewName());
+    if (way_.IsTrial && way_.TriesText) request.Prelude(BeginTrial);
     if (known.First.Declared != (known.IsNew ? types : known.DeclaredTypes)) {
         request.Parse("", sql_.Text, known.First.Declared);
-        request.DescribeStatement("", formats);
+        request.DescribeStatement("", way_.Formats);
     }
     request.Parse(name, sql_.Text, types);
-    request.DescribeStatement(name, formats);
-    if (way.IsTrial && !way.TriesText) request.Prelude(BeginTrial);
+    request.DescribeStatement(name, way_.Formats);
+    if (way_.IsTrial && !way_.TriesText) request.Prelude(BeginTrial);
     return name;
+}
+
+// The values go item after item, each in the form that its parameter's type takes best. Numbers and dates travel in the binary
+// format only when the server was asked for the types just now.
+void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
+                        const CodecSettings& settings) const {
+    const auto& types = items.Known->WireTypes;
+    // Behind a pooler another server may have answered since, where numbers of types mean others.
+    const bool areTypesSure = way_.IsDescribed && !(items.Known->NeedsServer && protocol_.GetLent());
+    const auto count = types.size();
+    std::vector<std::int16_t> formats;
+    formats.reserve(static_cast<std::size_t>(items.End - items.Begin) * count);
+    for (int item = items.Begin; item < items.End; ++item) {
+        for (std::size_t i = 0; i < count; ++i) {
+            const auto& value = params_[sql_.Bound[i]].GetItemValue(item);
+            // Bytes for a type that only the program knows have no text.
+            const bool takesBinary = areTypesSure ? types[i] == oidBytea || types[i] == 0 || !request.TakesOnlyTexts()
+                                                  : value.Get<Bytes>() && !FindBuiltInType(types[i]);
+            formats.push_back(takesBinary && CanWriteBinary(types[i], value) ? BinaryFormat : TextFormat);
+        }
+    }
+    auto& out = request.BeginBind(portal, statement, formats, formats.size());
+    const auto* format = formats.data();
+    for (int item = items.Begin; item < items.End; ++item) {
+        for (std::size_t i = 0; i < count; ++i) {
+            const bool isBinary = *format++ == BinaryFormat;
+            WriteValue(out, sql_.Bound[i], item, isBinary ? types[i] : GetLastingForm(types[i]), isBinary, settings);
+        }
+    }
+    request.EndBind(way_.Formats);
+}
+
+void StatementRun::WriteValue(ByteBuffer& out, int param, int item, std::uint32_t type, bool isBinary,
+                              const CodecSettings& settings) const {
+    const auto& desc = params_[param];
+    const auto& value = desc.GetItemValue(item);
+    try {
+        WriteParam(out, value, type, isBinary, settings);
+    } catch (const EConvertError& error) {
+        Forget();  // by now another type may take the value
+        std::string message = "Parameter \"" + desc.Name + '"';
+        if (desc.GetArraySize() > 1) message += " in row " + std::to_string(item + 1);
+        message.append(": ").append(error.what());
+        const auto* number = value.Get<double>();
+        const bool isInteger = type == oidInt2 || type == oidInt4 || type == oidInt8;
+        if (isInteger && number && std::isfinite(*number) && !sql_.IsCall) {
+            message += ". To pass a number with a fraction, write ::float behind the marker";
+        }
+        throw EConvertError(message);
+    }
 }

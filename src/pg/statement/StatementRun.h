@@ -14,6 +14,7 @@
 #include "pg/values/CodecSettings.h"
 
 class TPgSQLConnection;
+class TPgSQLProtocol;
 
 struct RunOptions {
     int Item = 0;        // the first one to run of those in the parameter arrays
@@ -26,12 +27,15 @@ struct RunOptions {
 // One run of a statement that may have parameters. Whatever the constructor takes must outlive this object.
 //
 // What a run means depends on its text and on the kinds of its values (StatementTypes), and on nothing that ran before. For both
-// together the connection knows how the statement runs, once it has run. Then one round trip is enough.
+// together the connection remembers how the server has described the statement. Then one round trip is enough.
 //
 // So it is for a new text with texts, None and whole numbers, and with values that are declared as what they are. When the server
-// refuses them, nothing has run: a savepoint protects an open transaction. In all other cases, such as a float or a date beside a
-// column, the statement is described first. That makes two round trips, or more when the inferred type would round the value, or
-// a type is refused or unknown here. Results that are read in blocks are always described first.
+// refuses them, nothing has run, and the statement goes the other way. In an open transaction they are on trial: a savepoint
+// keeps it as it was.
+//
+// That other way is to describe the statement first, as for a float or a date beside a column. It makes two round trips, or more
+// when the inferred type would round the value, or a type is refused or unknown here. Results that are read in blocks always
+// take it.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
@@ -55,19 +59,19 @@ private:
 
     // How a request runs the items.
     struct Way {
-        bool IsDescribed = false;   // the request has begun with the description of the text
-        bool AreTypesSure = false;  // so the parameters have the types that are known
-        bool MayBeRefused = false;  // and go another way
+        bool IsDescribed = false;   // it has begun with the description of the text
+        bool MayBeRefused = false;  // and go the other way
         bool IsTrial = false;       // so a savepoint protects the open transaction
         bool TriesText = false;     // not only the values
         bool ProvesFloats = false;  // to come with all their digits in texts
         ServerPlans::Use Plan;
+        std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };
-    std::optional<Way> FindWayAtOnce();
+    bool FindWayAtOnce();
     bool InOneTrip();
-    bool AddFloatProof(PgRequest& request, const Way& way) const;
     void LearnFromAnswer();
-    bool GoesAgain(const Way& way, const PgRequest& request, const EPgError& error);
+    bool GoesAgain(const PgRequest& request, const EPgError& error);
+    void Explain(EPgError& error) const;
 
     void LearnPlain(const StatementDescription& description) const;
     void Forget() const;
@@ -77,12 +81,9 @@ private:
 
     bool HaveSameColumns() const;
     void AskForLists();
-    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, const Way& way) const;
-    void AddItems(PgRequest& request, const Way& way) const;
-    std::string AddText(PgRequest& request, const Way& way) const;
-
-    // StatementRunValues.cpp
-    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items, const Way& way,
+    void AddItems(PgRequest& request) const;
+    std::string AddText(PgRequest& request) const;
+    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
               const CodecSettings& settings) const;
     void WriteValue(ByteBuffer& out, int param, int item, std::uint32_t type, bool isBinary, const CodecSettings& settings) const;
 
@@ -92,9 +93,12 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     const StatementTypes types_;
+    TPgSQLProtocol& protocol_;
+    const char status_;                                   // of the transaction before this run
     const std::uint64_t changes_;                         // of the session, before this run
     std::optional<EPgError> refusal_;                     // of a new text
     int listRows_ = 1;                                    // of a batch, in one INSERT
     std::vector<std::shared_ptr<KnownStatement>> known_;  // of the text, for each of the kinds of its values
     std::vector<ItemRange> ranges_;
+    Way way_;
 };

@@ -71,25 +71,18 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
 }  // namespace
 
 StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection)
-    : sql_(sql), params_(params), connection_(connection) {}
-
-template <class Test> bool StatementTypes::HasValue(int item, int end, Test test) const {
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        for (int next = item; next < end; ++next) {
-            if (test(i, GetValue(i, next))) return true;
-        }
-    }
-    return false;
-}
+    : sql_(sql), params_(params), connection_(connection), protocol_(connection.GetProtocol()) {}
 
 // Types
 
 bool StatementTypes::MayMissTypes() const { return std::ranges::any_of(sql_.Places, IsCalculatedWith, &SqlPlace::Kind); }
 
-// The text may refuse a type or miss one, and a column a number. A parameter that the text has by itself has no value.
-bool StatementTypes::MayBeRefused(int item) const {
-    return MayMissTypes() || std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers) ||
-           HasValue(item, item + 1, [](auto, const Variant& value) { return !value.IsNull() && !value.IsText(); });
+// A column may refuse a number, say. A parameter that the text has by itself has no value.
+bool StatementTypes::MayRefuseValues(int item) const {
+    return std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers) || std::ranges::any_of(sql_.Bound, [&](int param) {
+               const auto& value = params_[param].GetItemValue(item);
+               return !value.IsNull() && !value.IsText();
+           });
 }
 
 bool StatementTypes::IsLeftToServer(std::size_t param) const {
@@ -120,40 +113,24 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     return types;
 }
 
-ParameterTypes StatementTypes::FindTypesFor(const KnownStatement& known, int item, int end) const {
-    auto types = known.DeclaredTypes;
-    for (std::size_t i = 0; i < types.size(); ++i) {
-        const auto place = GetPlace(i);
-        for (int next = item; next < end && types[i] == 0; ++next) {
-            const auto& value = GetValue(i, next);
-            const auto* text = value.Get<std::string>();
-            const auto* number = value.Get<std::int64_t>();
-            if (text && text->find('\\') != text->npos) types[i] = known.ParamTypes[i];  // a bytea makes one byte of "\\x41"
-            if (!known.IsNew || !number) continue;
-            // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
-            const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
-            if (place == MarkerPlace::Column && (*number < 0 || isMoment)) types[i] = oidInt8;
-            if (place == MarkerPlace::Compared && isMoment) types[i] = oidInt4;
-        }
-    }
-    return types;
-}
-
 // Described first
 
 void StatementTypes::Interpret(const StatementDescription& description, KnownStatement& known) const {
     // Else the server would have refused the values.
-    if (description.ParamTypes.size() != sql_.Bound.size()) connection_.GetProtocol().RaiseUnexpected();
+    if (description.ParamTypes.size() != sql_.Bound.size()) protocol_.RaiseUnexpected();
     if (std::exchange(known.IsNew, false)) known.First = {known.DeclaredTypes, description.ParamTypes};
     known.ParamTypes = description.ParamTypes;
     known.CanBeHabit = sql_.IsQuery() && sql_.Type != qtCallProc && sql_.CallsOnlyKnownFunctions;
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
     known.CanHavePlan = known.CanBeHabit && !sql_.AddsRows && !sql_.NamesTheMoment;
+    known.NeedsServer = false;
+    const auto isOfServer = [](auto type) { return type != 0 && !FindBuiltInType(type); };
     known.WireTypes.clear();
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         known.WireTypes.push_back(wireType);
         known.CanHavePlan &= type == 0 || SurvivesCasts(wireType, sql_.MayStore);
+        known.NeedsServer |= isOfServer(type);
     }
 
     auto& formats = known.ResultFormats;
@@ -164,6 +141,7 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
     for (const auto& column : columns) {
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
         known.HasStyles |= isBinary && HasStyle(column.TypeOID);
+        known.NeedsServer |= isOfServer(column.TypeOID);
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
     known.Columns = columns;
@@ -173,18 +151,14 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
 
 // At once
 
-// When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
-// transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text. But it should
-// be clear what that means.
 bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
     if (known.IsNew) return true;
     if (known.ResultFormats.size() <= 1) return sql_.ChangesData() && !known.HasStyles;
-    return sql_.ChangesData() || connection_.GetProtocol().TransactionStatus() != 'I';
+    return sql_.ChangesData() || protocol_.TransactionStatus() != 'I';
 }
 
 KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     KnownStatement unknown;
-    unknown.IsNew = true;
     unknown.Kinds = std::move(kinds);
     unknown.DeclaredTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
     unknown.First.Declared = unknown.DeclaredTypes;
@@ -193,49 +167,44 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     return unknown;
 }
 
-bool StatementTypes::CanRunAtOnce(const KnownStatement& known, const ParameterTypes& types, int item, int end) const {
-    const auto& protocol = connection_.GetProtocol();
-    if (known.IsNew && (!sql_.IsQuery() || protocol.TakesOnlyTexts || !FindInSums(sql_, known.Kinds).empty())) return false;
-    if (std::ranges::find(known.WireTypes, oidMoney) != known.WireTypes.end()) return false;
-    if (known.HasStyles && ReadsTexts(known)) {
-        // In most date styles a text names its time zone, and does not always tell the time.
-        const auto& session = *connection_.GetSession();
-        if (session.Codec.DateStyle != TDateStyle::dsISO || session.Floats.AreRounded) return false;
+std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
+    if (known.IsNew && (!sql_.IsQuery() || protocol_.TakesOnlyTexts || !FindInSums(sql_, known.Kinds).empty()))
+        return std::nullopt;
+    const auto needsLookUp = [&types = connection_.GetTypes()](auto type) {
+        return types.NeedsLookUp(type) || types.NeedsWireType(type);
+    };
+    if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return std::nullopt;
+    auto types = known.DeclaredTypes;
+    // The names of the text may mean other tables by now. What was declared for the last ones may not suit these.
+    if (!known.IsNew && known.Changes != protocol_.CountChanges() && types != Choose(known.Kinds, {})) return std::nullopt;
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        for (int next = item; next < end; ++next) {
+            if (!FitsAtOnce(known, i, GetValue(i, next), types[i])) return std::nullopt;
+        }
     }
-    const auto needsLookUp = [this](auto type) {
-        return connection_.GetTypes().NeedsLookUp(type) || connection_.GetTypes().NeedsWireType(type);
+    return types;
+}
+
+// Whether the value is right for any column. Some are when they are declared.
+bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const {
+    const auto place = GetPlace(param);
+    const auto* text = value.Get<std::string>();
+    const auto* number = value.Get<std::int64_t>();
+    if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
+    if (type == 0 && number && known.IsNew) {
+        // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
+        const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
+        if (place == MarkerPlace::Column && (*number < 0 || isMoment)) type = oidInt8;
+        if (place == MarkerPlace::Compared && isMoment) type = oidInt4;
+    }
+    const auto isForAnyTable = [=](auto kind) {
+        return kind == 0 || IsInteger(kind) || (place == MarkerPlace::Column && IsNumberType(TypeOfKind(kind)));
     };
-    if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return false;
+    if (type == 0 && known.Changes != protocol_.CountChanges() && !isForAnyTable(GetKind(value))) return false;
+    if (type == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;  // a column with a zone would get another moment
+    const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
-    const auto isConverted = [&](const Variant& value) {
-        const auto* text = value.Get<std::string>();
-        return text && !IsAscii(*text) &&
-               protocol.GetParameterStatus("server_encoding") != protocol.GetParameterStatus("client_encoding");
-    };
-    return !HasValue(item, end, [&](auto param, const Variant& value) {
-        const auto type = known.WireTypes[param] == 0 ? types[param] : known.WireTypes[param];
-        // Where the column has a zone by now, the value would lose its own.
-        const bool losesZone = known.DeclaredTypes[param] == oidTimeStamp && GetKind(value) == oidTimeStampTZ;
-        return losesZone || !FitsAnyType(type, value, sql_.MayStore) || (type == 0 && isConverted(value));
-    });
-}
-
-bool StatementTypes::SpellsMoney(const ParameterTypes& paramTypes, int item, int end) const {
-    return HasValue(item, end, [&](auto param, const Variant& value) {
-        const auto type = connection_.GetTypes().GetWireType(paramTypes[param]);
-        return !FindBuiltInType(type) && ::SpellsMoney(value, type);
-    });
-}
-
-bool StatementTypes::FitsAnyTables(const KnownStatement& known, int item, int end) const {
-    return !HasValue(item, end, [&](auto param, const Variant& value) {
-        const auto type = TypeOfKind(GetKind(value));
-        const bool isStored = GetPlace(param) == MarkerPlace::Column;
-        const bool fitsAny = type == 0 || (isStored ? IsNumberType(type) : IsInteger(type) && IsLeftToServer(param));
-        return known.DeclaredTypes[param] == 0 && !fitsAny;
-    });
-}
-
-std::span<const std::int16_t> StatementTypes::GetResultFormats(const KnownStatement& known, bool isSure) const {
-    return !isSure && ReadsTexts(known) ? std::span(&TextFormat, 1) : std::span(known.ResultFormats);
+    const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&
+                             protocol_.GetParameterStatus("server_encoding") != protocol_.GetParameterStatus("client_encoding");
+    return !isConverted && wireType != oidMoney && FitsAnyType(wireType, value, sql_.MayStore);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
+#include <optional>
 #include <vector>
 
 #include "access/Params.h"
@@ -45,38 +45,29 @@ public:
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
 
-    // The types to declare for the values of these items: the known ones, and some for what a column would read in its own way.
-    // It may have another type than at the last run, or one that nobody knows yet.
-    ParameterTypes FindTypesFor(const KnownStatement& known, int item, int end) const;
-
     // Notes what the next run must know of the description.
     void Interpret(const StatementDescription& description, KnownStatement& known) const;
 
     // What stands for a new text, whose columns come back as texts.
     KnownStatement GetUnknown(ParameterTypes kinds) const;
 
-    // Whether arrays or rows among the values have money inside, which is written as the session does it.
-    bool SpellsMoney(const ParameterTypes& paramTypes, int item, int end) const;
-
-    // Whether the statement need not be described first: the values of these items, declared with these types, are right, or
-    // refused before anything has run.
-    bool CanRunAtOnce(const KnownStatement& known, const ParameterTypes& types, int item, int end) const;
-    bool MayMissTypes() const;          // of texts, for f(:v) may be one of many functions
-    bool MayBeRefused(int item) const;  // as a new text, which may run in another way
-
-    // Whether the values of these items, if they are not declared, go the same way when the names of the text mean other tables
-    // and functions by now.
-    bool FitsAnyTables(const KnownStatement& known, int item, int end) const;
-
-    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
+    // The types to declare for the values of these items when the statement is not described first: the known ones, and some for
+    // what a column would read in its own way. It may have another type than at the last run, or one that nobody knows yet.
+    // Nothing when a value could be taken for another one.
+    std::optional<ParameterTypes> FindTypesAtOnce(const KnownStatement& known, int item, int end) const;
+    // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an
+    // open transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text. But it
+    // should be clear what that means.
+    bool ReadsTexts(const KnownStatement& known) const;
+    bool MayMissTypes() const;  // of texts, for f(:v) may be one of many functions
+    bool MayRefuseValues(int item) const;
 
 private:
-    bool ReadsTexts(const KnownStatement& known) const;
+    bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
-    // Whether any value of these items passes the test, which takes the number of its parameter, too.
-    template <class Test> bool HasValue(int item, int end, Test test) const;
 
     const ParsedSql& sql_;
     const TParamDescs& params_;
     TPgSQLConnection& connection_;
+    ProtocolState& protocol_;
 };

@@ -5,13 +5,13 @@
 
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
+#include "pg/statement/CommandResult.h"
 #include "pg/statement/Refusal.h"
-#include "pg/statement/StatementRun.h"
 #include "pg/values/TypeCodes.h"
+#include "sql/ParsedSql.h"
 
-TextDescriber::TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text,
-                             const StatementTypes& types, const RunOptions& options, CommandResult& result)
-    : connection_(connection), sql_(sql), text_(text), types_(types), options_(options), result_(result) {
+TextDescriber::TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result)
+    : connection_(connection), sql_(sql), text_(text), result_(result) {
     Begin();
 }
 
@@ -32,32 +32,24 @@ void TextDescriber::GoOnWith(const StatementDescription& description, bool isPar
         throw Exception(std::string("Invalid parameters specified") +
                         (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
     }
-    const bool isAnotherRequest = LookUpTypesOf(description);
-    if (isAnotherRequest || !isParsed) request_->Parse("", text_, description.ParamTypes);
-    mayHaveMoved_ = isAnotherRequest && connection_.GetProtocol().GetLent();
+    if (LookUpTypesOf(description) || !isParsed) request_->Parse("", text_, description.ParamTypes);
 }
 
 // False when all are known.
 bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     auto& types = connection_.GetTypes();
     auto oids = description.ParamTypes;
+    bool isNeeded = std::ranges::any_of(oids, [&](auto type) { return types.NeedsWireType(type); });
+    for (const auto type : description.ParamTypes) oids.push_back(FindElementType(type));  // which may be money
     for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
-    const auto needsLookUp = [&](auto type) {
+    isNeeded |= std::ranges::any_of(oids, [&](auto type) {
         return types.NeedsLookUp(type) || types.GetRowType(type) || types.GetWireType(type) == oidMoney;
-    };
-    const auto needsWireType = [&](auto type) { return types.NeedsWireType(type); };
-    const auto needsMoneyForm = [&] {
-        return types_.SpellsMoney(description.ParamTypes, options_.Item, options_.Item + options_.Items) &&
-               !connection_.IsMoneyFormKnown();
-    };
-    const bool isNeeded =
-        std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(description.ParamTypes, needsWireType) || needsMoneyForm();
+    });
     if (!isNeeded) return false;
     request_->Run();
     request_.reset();
     LookUpTypes(connection_, oids);
-    if (needsMoneyForm()) connection_.ReadMoneyForm();
-    request_.emplace(connection_.GetProtocol(), result_);
+    Begin();
     return true;
 }
 

@@ -10,22 +10,18 @@
 #include "pg/values/PgError.h"
 
 class CommandResult;
-class StatementTypes;
 class TPgSQLConnection;
 struct ParsedSql;
-struct RunOptions;
 
 // Has the server describe a text in the request that runs it afterwards, so that the locks of its transaction keep the tables as
 // they are. Whatever the constructor takes must outlive this object.
 class TextDescriber {
 public:
-    TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, const StatementTypes& types,
-                  const RunOptions& options, CommandResult& result);
+    TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result);
 
     // The request goes on with the text as the unnamed statement. Types that nobody knows yet are looked up first, which takes a
     // request of its own.
     PgRequest& GetRequest() { return *request_; }
-    bool MayHaveMoved() const { return mayHaveMoved_; }  // to another server, since the last description
 
     // With these types of parameters. An error ends the transaction.
     StatementDescription Describe(const ParameterTypes& declaredTypes);
@@ -46,10 +42,7 @@ private:
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
     const std::string& text_;
-    const StatementTypes& types_;
-    const RunOptions& options_;
     CommandResult& result_;
     std::optional<PgRequest> request_;
-    bool mayHaveMoved_ = false;
     std::optional<EPgError> refusal_;
 };
