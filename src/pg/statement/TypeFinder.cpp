@@ -44,7 +44,6 @@ public:
     bool DeclareMore();
 
 private:
-    StatementDescription AskAgain();
     std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
 
@@ -74,7 +73,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         types_ = others.front();
         others.pop_front();
         const auto descriptions = describer_.TryDescribing({&types_, 1});
-        if (!descriptions.empty()) return FindInSums(sql_, kinds_).empty() ? descriptions.front() : AskAgain();
+        if (!descriptions.empty()) return descriptions.front();
         const auto& error = describer_.GetRefusal();
         if (!IsOther(error, *refusal)) continue;
         if (error.Position != refusal->Position) first = types_;
@@ -82,16 +81,6 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         others = FindOthers(error);
     }
     types_ = first;
-    return describer_.Describe(types_);
-}
-
-// As long as the text was refused, the server told nothing of its sums.
-StatementDescription TypeFinder::AskAgain() {
-    const auto settled = types_;
-    DeclareInSums(describer_, sql_, rules_, known_, false);
-    const auto descriptions = describer_.TryDescribing({&types_, 1});
-    if (!descriptions.empty()) return descriptions.front();
-    types_ = settled;
     return describer_.Describe(types_);
 }
 
