@@ -103,7 +103,6 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isCut = type == oidTimeStamp || type == oidTimeStampTZ;  // to a date
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kinds_[param] == 0))) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
-    if (type == oidTimeStampTZ && kinds_[param] == oidDate) return oidDate;  // to which a column adds days
     return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
 
