@@ -128,8 +128,9 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
         const bool isInList =
             list && isAlike(list->back()) && text.substr(end, marker.Start - end).find_first_not_of(" \t\r\n,()") == text.npos;
         end = marker.End;
-        // Any value may have been taken for a text that is none. Else it is one that has just been declared.
-        const bool isUnlikely = isAboutTexts ? kinds_[param] == 0 : types_[param] == accepted_[param];
+        // What has just been declared is meant. As long as nothing was taken, any value may have passed for a text.
+        const bool mayBeText = isAboutTexts && last_.empty();
+        const bool isUnlikely = mayBeText ? kinds_[param] == 0 : types_[param] == accepted_[param];
         const bool isBefore = marker.Start < place;
         const auto characters = isBefore ? place - marker.Start : marker.Start - place;
         if (!isInList) list = &suspects[{characters > 0, isUnlikely, isBefore, characters}];
