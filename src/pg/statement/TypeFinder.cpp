@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <deque>
 #include <list>
 #include <map>
-#include <set>
 #include <string_view>
 #include <tuple>
 #include <utility>
@@ -19,28 +19,23 @@
 
 namespace {
 
-// Where the bracket begins and ends that is meant by an error at this place: that of the call there, or else the one around it.
-std::pair<std::size_t, std::size_t> FindSurroundings(const ParsedSql& sql, std::size_t place) {
-    const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
-    const int meant = lexems.FindAt(place);
-    const bool isCall = lexems[meant].IsWord() && sql.Text.compare(place + lexems[meant].Text.size(), 1, "(") == 0;
-    const int bracket = isCall ? meant + 1 : lexems[meant].Bracket;
-    return {lexems[bracket].Start, bracket > 0 ? lexems[lexems[bracket].End].Start : sql.Text.size()};
-}
-
-// Whether the server finds another fault now. What has been left to it has not helped if that now misses its type.
-bool IsOther(const EPgError& error, const EPgError& last, std::uint32_t type) {
+// Whether the server finds another fault now, and does not only miss the type that it has refused.
+bool IsOther(const EPgError& error, const EPgError& last) {
     const auto missesTypes = [](const EPgError& some) { return some.ErrorCode == "42725" || some.Position == 0; };
-    const bool isThere = error.Position == last.Position;
-    const bool isSame = (isThere && std::string_view(error.what()) == last.what()) ||
-                        (missesTypes(error) && !missesTypes(last) && (isThere || type == oidUnknown));
-    return last.Position == 0 || !isSame;
+    const bool isSame = error.Position == last.Position && std::string_view(error.what()) == last.what();
+    return !isSame && (missesTypes(last) || !missesTypes(error));
 }
 
 class TypeFinder {
 public:
     TypeFinder(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, KnownStatement& known)
-        : describer_(describer), sql_(sql), rules_(rules), known_(known), kinds_(known.Kinds), types_(known.DeclaredTypes) {}
+        : describer_(describer),
+          sql_(sql),
+          rules_(rules),
+          known_(known),
+          kinds_(known.Kinds),
+          types_(known.DeclaredTypes),
+          accepted_(kinds_.size()) {}
 
     const ParameterTypes& GetTypes() const { return types_; }  // to be declared
     void Accept(const StatementDescription& description) { rules_.Interpret(description, known_); }
@@ -49,12 +44,8 @@ public:
     bool DeclareMore();
 
 private:
-    using Params = std::vector<std::size_t>;
-
-    StatementDescription AskAgain();
-    std::vector<Params> FindSuspects(const EPgError& refusal) const;
+    std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
-    int GetRank(std::size_t param) const;
 
     TextDescriber& describer_;
     const ParsedSql& sql_;
@@ -77,33 +68,19 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     if (hasTexts) DeclareInSums(describer_, sql_, rules_, known_, true);
     if (types_ != first) return Settle({});
     constexpr int maxRefusals = 12;
-    auto suspects = FindSuspects(*refusal);
-    for (int count = 0; count < maxRefusals && !suspects.empty(); ++count) {
-        const auto& params = suspects.front();
-        for (const auto param : params) types_[param] = GetNext(param);
+    auto others = FindOthers(*refusal);
+    for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
+        types_ = others.front();
+        others.pop_front();
         const auto descriptions = describer_.TryDescribing({&types_, 1});
-        if (!descriptions.empty()) return FindInSums(sql_, kinds_).empty() ? descriptions.front() : AskAgain();
+        if (!descriptions.empty()) return descriptions.front();
         const auto& error = describer_.GetRefusal();
-        if (IsOther(error, *refusal, types_[params.front()])) {
-            if (error.Position != refusal->Position) first = types_;
-            refusal = error;
-            suspects = FindSuspects(*refusal);
-        } else if (types_[params.front()] != oidFloat8) {  // as which the server has taken it, while a numeric may help
-            for (const auto param : params) types_[param] = first[param];
-            suspects.erase(suspects.begin());
-        }
+        if (!IsOther(error, *refusal)) continue;
+        if (error.Position != refusal->Position) first = types_;
+        refusal = error;
+        others = FindOthers(error);
     }
     types_ = first;
-    return describer_.Describe(types_);
-}
-
-// As long as the text was refused, the server told nothing of its sums.
-StatementDescription TypeFinder::AskAgain() {
-    const auto settled = types_;
-    DeclareInSums(describer_, sql_, rules_, known_, false);
-    const auto descriptions = describer_.TryDescribing({&types_, 1});
-    if (!descriptions.empty()) return descriptions.front();
-    types_ = settled;
     return describer_.Describe(types_);
 }
 
@@ -126,65 +103,48 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isCut = type == oidTimeStamp || type == oidTimeStampTZ;  // to a date
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kinds_[param] == 0))) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
-    if (type == oidTimeStampTZ && kinds_[param] == oidDate) return oidDate;  // to which a column adds days
     return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
 
-// The likeliest to be meant by an error come first: what has just been declared, then values that the server may have taken for
-// texts, those that were declared before, texts, and at last what is left to a column.
-int TypeFinder::GetRank(std::size_t param) const {
-    if (!accepted_.empty() && types_[param] != accepted_[param]) return 0;
-    if (types_[param] != 0) return 2;
-    return rules_.IsLeftToServer(param) ? 4 : kinds_[param] == 0 ? 3 : 1;
-}
-
-// Whom the error may mean, the likeliest first. Values of one kind in a list change together. Nobody when the text is wrong in
-// itself.
-std::vector<TypeFinder::Params> TypeFinder::FindSuspects(const EPgError& refusal) const {
+// The same types but for the values that the error may mean, the likeliest first. Nothing when the text is wrong in itself.
+std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const {
     if (!IsAboutTypes(refusal.ErrorCode)) return {};
-    const std::string_view text = sql_.Text;
-    const auto untyped = FindUntyped(refusal);
-    const auto place = CutToCharacters(text, static_cast<std::size_t>(std::max(refusal.Position, 1) - 1)).size();
-    const auto [begin, end] = FindSurroundings(sql_, place);
-    const bool isCall = begin > place;
-    const auto isAbout = [&](std::string_view type) { return std::string_view(refusal.what()).find(type) != text.npos; };
+    const std::string_view text = sql_.Text, message = refusal.what();
+    const bool isAboutTexts = message.find("text") != text.npos || message.find("unknown") != text.npos;
+    const auto untyped = std::ranges::find(sql_.Markers, FindUntyped(refusal), &SqlMarker::Number);
+    const bool isNamed = untyped != sql_.Markers.end();
+    const auto place = isNamed ? untyped->Start : CutToCharacters(text, std::max(refusal.Position, 1) - 1).size();
 
-    using List = std::tuple<int, std::uint32_t, std::uint32_t>;  // number, type, kind
-    // Is elsewhere, rank, is no float of a call, which may want numerics, and characters.
-    using Distance = std::tuple<bool, int, bool, std::size_t>;
-    std::map<List, Params> lists;
-    std::set<std::pair<Distance, List>> meant;
-    int number = 0;
-    for (const SqlMarker* before = nullptr; const auto& marker : sql_.Markers) {
+    // Is elsewhere, is unlikely to be meant, stands before the place, characters.
+    std::map<std::tuple<bool, bool, bool, std::size_t>, std::vector<std::size_t>> suspects;
+    std::vector<std::size_t>* list = nullptr;  // of values of one kind, which change together
+    for (std::size_t end = 0; const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const auto param = static_cast<std::size_t>(marker.Number) - 1;
-        const bool isInList = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == rules_.GetPlace(param) &&
-                              text.substr(before->End, marker.Start - before->End).find_first_not_of(" \t\r\n,()") == text.npos;
-        before = &marker;
-        number += !isInList;
-        const auto type = types_[param];
-        if (GetNext(param) == type) continue;
-        const List list(number, type, kinds_[param]);
-        lists[list].push_back(param);
-
-        // Without a position a function takes anything but an unknown.
-        const bool isNear = refusal.Position > 0 ? marker.Start >= begin && marker.Start < end : type == 0;
-        // Or a column is meant that another query makes of it.
-        const bool mayBeText = type == 0 && kinds_[param] != 0 && !rules_.IsLeftToServer(param) && isAbout("text");
-        const bool mayBeFar = mayBeText || (type == oidFloat8 && isAbout("double precision"));
-        const auto distance = std::max(marker.Start, place) - std::min(marker.Start, place);
-        if (untyped > 0 ? marker.Number == untyped : isNear || mayBeFar)
-            meant.insert({{!isNear, GetRank(param), isCall && type != oidFloat8, distance}, list});
+        const auto isAlike = [&](std::size_t other) {
+            return types_[param] == types_[other] && kinds_[param] == kinds_[other] &&
+                   rules_.GetPlace(param) == rules_.GetPlace(other);
+        };
+        const bool isInList =
+            list && isAlike(list->back()) && text.substr(end, marker.Start - end).find_first_not_of(" \t\r\n,()") == text.npos;
+        end = marker.End;
+        // What has just been declared is meant. As long as nothing was taken, any value may have passed for a text.
+        const bool mayBeText = isAboutTexts && last_.empty();
+        const bool isUnlikely = mayBeText ? kinds_[param] == 0 : types_[param] == accepted_[param];
+        const bool isBefore = marker.Start < place;
+        const auto characters = isBefore ? place - marker.Start : marker.Start - place;
+        if (!isInList) list = &suspects[{characters > 0, isUnlikely, isBefore, characters}];
+        list->push_back(param);
     }
-    std::vector<Params> suspects;
-    Params all;
-    for (const auto& [distance, list] : meant) {
-        if (!lists.contains(list)) continue;
-        suspects.push_back(lists.extract(list).mapped());
-        all.insert(all.end(), suspects.back().begin(), suspects.back().end());
+    std::deque<ParameterTypes> others;
+    auto all = types_;
+    for (const auto& [distance, params] : suspects) {
+        others.push_back(types_);
+        for (const auto param : params) others.back()[param] = all[param] = GetNext(param);
     }
-    if (suspects.size() > 1) suspects.push_back(all);  // at once, as in (code, day) IN ((5, :a), (6, :b))
-    return suspects;
+    others.push_back(all);  // at once, as in (code, day) IN ((5, :a), (6, :b))
+    std::erase(others, types_);
+    return others;
 }
 
 }  // namespace

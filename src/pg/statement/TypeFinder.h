@@ -14,9 +14,9 @@ class TextDescriber;
 // values of other kinds. refusal: of the only one, when it has run with the types that are sure.
 //
 // What is sure without a question is declared first, then what the server would make something else of: StatementTypes has the
-// rules. When the text refuses a type, the error tells where. The markers there go on to their next types, until the text takes
-// them: from the inferred type to that of the value, from a float8 to a numeric, and at last to oidUnknown, which leaves them to
-// the server. All others keep theirs, unless a range has items of another type. Where nothing helps, that raises what the server
-// has said first about the place.
+// rules. When the text refuses a type, the error tells where. The value that is likely to be meant goes on to its next type, and
+// if the error stays the same, another one does, until the text takes them: from the inferred type to that of the value, from a
+// float8 to a numeric, and at last to oidUnknown, which leaves it to the server. All others keep theirs, unless a range has items
+// of another type. Where nothing helps, that raises what the server has said first about the place.
 void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
                std::span<const std::shared_ptr<KnownStatement>> statements, std::optional<EPgError> refusal);
