@@ -5,7 +5,6 @@
 #include <string>
 
 #include "pg/statement/Refusal.h"
-#include "pg/statement/StatementTypes.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/values/TypeCodes.h"
 
@@ -76,8 +75,14 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
     return params;
 }
 
-std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
-                                                  KnownStatement& known, bool isRefused) {
+void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types) {
+    for (std::size_t i = 0; i < sql.Places.size(); ++i) {
+        if (kinds[i] == oidDate && sql.Places[i].Kind == MarkerPlace::Compared) types[i] = oidDate;
+    }
+}
+
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, KnownStatement& known,
+                                                  bool isRefused) {
     const auto asked = FindInSums(sql, known.Kinds, isRefused);
     if (asked.empty()) return std::nullopt;
     auto types = known.DeclaredTypes;
@@ -97,11 +102,10 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
     if (descriptions.empty() || descriptions[0].ParamTypes.size() != types.size()) return std::nullopt;
 
     auto& inferred = descriptions[0].ParamTypes;
-    bool takesDays = false;
     for (const auto param : FindInSums(sql, known.Kinds, isRefused, inferred)) {
         const auto type = types[param] != oidText ? ChooseType(sql.Places[param], known.Kinds[param], inferred[param]) : 0;
         if (type != 0) known.DeclaredTypes[param] = type;
-        takesDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
+        if (type == oidDate && inferred[param] == oidTimeStampTZ) DeclareDays(sql, known.Kinds, known.DeclaredTypes);
     }
     for (const auto param : asked) {
         const auto& place = sql.Places[param];
@@ -109,9 +113,6 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
         isClear &= place.IsBesideConstants && (type == oidDate || (type == oidTimeStampTZ && place.Kind == MarkerPlace::Operand));
     }
     for (std::size_t i = 0; i < inferred.size(); ++i) {
-        // at >= :day AND at < :day + 1: then both ends are dates.
-        const bool isEnd = takesDays && known.Kinds[i] == oidDate && inferred[i] == oidTimeStampTZ;
-        if (isEnd && rules.GetPlace(i) == MarkerPlace::Compared) known.DeclaredTypes[i] = oidDate;
         if (known.DeclaredTypes[i] != 0) inferred[i] = known.DeclaredTypes[i];
     }
     return isClear ? std::optional(descriptions[0]) : std::nullopt;

@@ -8,7 +8,6 @@
 #include "pg/session/KnownStatements.h"
 #include "sql/ParsedSql.h"
 
-class StatementTypes;
 class TextDescriber;
 
 // at >= :a AND at < :a + interval '1 day' is a whole day. So where one moment without a zone is our local time, because it stands
@@ -19,7 +18,10 @@ class TextDescriber;
 std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused = false,
                                     const ParameterTypes& inferred = {});
 
+// In at >= :day AND at < :day + 7 both ends are dates.
+void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types);
+
 // Asks the server what these would be in the place of the whole sum, and notes the types to declare. Returns the description of
 // the text when that is sure by then: a date and an interval make a moment.
-std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
-                                                  KnownStatement& known, bool isRefused);
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, KnownStatement& known,
+                                                  bool isRefused);

@@ -44,6 +44,7 @@ public:
     bool DeclareMore();
 
 private:
+    StatementDescription AskAgain();
     std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
 
@@ -65,7 +66,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     }
     auto first = types_;  // those of the first error at this place
     const bool hasTexts = FindInSums(sql_, kinds_, true) != FindInSums(sql_, kinds_);
-    if (hasTexts) DeclareInSums(describer_, sql_, rules_, known_, true);
+    if (hasTexts) DeclareInSums(describer_, sql_, known_, true);
     if (types_ != first) return Settle({});
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
@@ -73,7 +74,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         types_ = others.front();
         others.pop_front();
         const auto descriptions = describer_.TryDescribing({&types_, 1});
-        if (!descriptions.empty()) return descriptions.front();
+        if (!descriptions.empty()) return FindInSums(sql_, kinds_).empty() ? descriptions.front() : AskAgain();
         const auto& error = describer_.GetRefusal();
         if (!IsOther(error, *refusal)) continue;
         if (error.Position != refusal->Position) first = types_;
@@ -81,6 +82,16 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         others = FindOthers(error);
     }
     types_ = first;
+    return describer_.Describe(types_);
+}
+
+// As long as the text was refused, the server told nothing of its sums.
+StatementDescription TypeFinder::AskAgain() {
+    const auto settled = types_;
+    DeclareInSums(describer_, sql_, known_, false);
+    const auto descriptions = describer_.TryDescribing({&types_, 1});
+    if (!descriptions.empty()) return descriptions.front();
+    types_ = settled;
     return describer_.Describe(types_);
 }
 
@@ -103,6 +114,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isCut = type == oidTimeStamp || type == oidTimeStampTZ;  // to a date
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kinds_[param] == 0))) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
+    if (type == oidTimeStampTZ && kinds_[param] == oidDate) return oidDate;  // to which a column adds days
     return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
 
@@ -141,6 +153,7 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     for (const auto& [distance, params] : suspects) {
         others.push_back(types_);
         for (const auto param : params) others.back()[param] = all[param] = GetNext(param);
+        if (others.back()[params[0]] == oidDate) DeclareDays(sql_, kinds_, others.back());
     }
     others.push_back(all);  // at once, as in (code, day) IN ((5, :a), (6, :b))
     std::erase(others, types_);
@@ -172,7 +185,7 @@ void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTy
         auto& known = *statement;
         known = rules.GetUnknown(known.Kinds);
         const auto refused = known.DeclaredTypes;
-        const auto sure = DeclareInSums(describer, sql, rules, known, refusal.has_value());
+        const auto sure = DeclareInSums(describer, sql, known, refusal.has_value());
         if (known.DeclaredTypes != refused) refusal.reset();  // that was about other types
         finders.emplace_back(describer, sql, rules, known);
         if (isOne && sure && isSettled(*sure)) return describer.GoOnWith(*sure);
