@@ -111,7 +111,7 @@ bool TypeFinder::DeclareMore() {
 // The same type when there is no other.
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param];
-    const bool isCut = type == oidTimeStamp || type == oidTimeStampTZ;  // to a date
+    const bool isCut = type != 0 && known_.ParamTypes[param] == oidDate;  // if that is left to the server
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kinds_[param] == 0))) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
     if (type == oidTimeStampTZ && kinds_[param] == oidDate) return oidDate;  // to which a column adds days
