@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <vector>
 
 #include "access/Params.h"
 #include "pg/protocol/Request.h"

@@ -65,8 +65,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         refusal = describer_.GetRefusal();
     }
     auto first = types_;  // those of the first error at this place
-    const bool hasTexts = FindInSums(sql_, kinds_, true) != FindInSums(sql_, kinds_);
-    if (hasTexts) DeclareInSums(describer_, sql_, known_, true);
+    DeclareInSums(describer_, sql_, known_, true);
     if (types_ != first) return Settle({});
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
@@ -122,30 +121,32 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
 std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const {
     if (!IsAboutTypes(refusal.ErrorCode)) return {};
     const std::string_view text = sql_.Text, message = refusal.what();
-    const bool isAboutTexts = message.find("text") != text.npos || message.find("unknown") != text.npos;
+    const auto isAbout = [&](std::string_view type) { return message.find(type) != text.npos; };
     const auto untyped = std::ranges::find(sql_.Markers, FindUntyped(refusal), &SqlMarker::Number);
     const bool isNamed = untyped != sql_.Markers.end();
     const auto place = isNamed ? untyped->Start : CutToCharacters(text, std::max(refusal.Position, 1) - 1).size();
 
     // Is elsewhere, is unlikely to be meant, stands before the place, characters.
     std::map<std::tuple<bool, bool, bool, std::size_t>, std::vector<std::size_t>> suspects;
-    std::vector<std::size_t>* list = nullptr;  // of values of one kind, which change together
-    for (std::size_t end = 0; const auto& marker : sql_.Markers) {
+    // Values of one kind in a list change together: by the number of the list, their type and kind.
+    std::map<std::tuple<int, std::uint32_t, std::uint32_t>, std::vector<std::size_t>*> lists;
+    int number = 0;
+    for (const SqlMarker* before = nullptr; const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const auto param = static_cast<std::size_t>(marker.Number) - 1;
-        const auto isAlike = [&](std::size_t other) {
-            return types_[param] == types_[other] && kinds_[param] == kinds_[other] &&
-                   rules_.GetPlace(param) == rules_.GetPlace(other);
-        };
-        const bool isInList =
-            list && isAlike(list->back()) && text.substr(end, marker.Start - end).find_first_not_of(" \t\r\n,()") == text.npos;
-        end = marker.End;
-        // What has just been declared is meant. As long as nothing was taken, any value may have passed for a text.
-        const bool mayBeText = isAboutTexts && last_.empty();
-        const bool isUnlikely = mayBeText ? kinds_[param] == 0 : types_[param] == accepted_[param];
+        const bool isInList = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == rules_.GetPlace(param) &&
+                              text.substr(before->End, marker.Start - before->End).find_first_not_of(" \t\r\n,()") == text.npos;
+        before = &marker;
+        number += !isInList;
+        // What has just been declared is meant, or a float. As long as nothing was taken, any value may have passed for a text.
+        const bool mayBeText = last_.empty() && (isAbout("text") || isAbout("unknown"));
+        const bool isUnlikely = isAbout("double precision") ? types_[param] != oidFloat8
+                                : mayBeText                 ? kinds_[param] == 0
+                                                            : types_[param] == accepted_[param];
         const bool isBefore = marker.Start < place;
         const auto characters = isBefore ? place - marker.Start : marker.Start - place;
-        if (!isInList) list = &suspects[{characters > 0, isUnlikely, isBefore, characters}];
+        auto& list = lists[{number, types_[param], kinds_[param]}];
+        if (!list) list = &suspects[{characters > 0, isUnlikely, isBefore, characters}];
         list->push_back(param);
     }
     std::deque<ParameterTypes> others;
