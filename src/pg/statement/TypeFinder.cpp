@@ -122,6 +122,8 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     if (!IsAboutTypes(refusal.ErrorCode)) return {};
     const std::string_view text = sql_.Text, message = refusal.what();
     const auto isAbout = [&](std::string_view type) { return message.find(type) != text.npos; };
+    const bool isAboutFloats = isAbout("double precision");
+    const auto isFloat = [&](auto param) { return kinds_[param] == oidFloat8 && types_[param] != oidNumeric; };
     const auto untyped = std::ranges::find(sql_.Markers, FindUntyped(refusal), &SqlMarker::Number);
     const bool isNamed = untyped != sql_.Markers.end();
     const auto place = isNamed ? untyped->Start : CutToCharacters(text, std::max(refusal.Position, 1) - 1).size();
@@ -140,9 +142,9 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
         number += !isInList;
         // What has just been declared is meant, or a float. As long as nothing was taken, any value may have passed for a text.
         const bool mayBeText = last_.empty() && (isAbout("text") || isAbout("unknown"));
-        const bool isUnlikely = isAbout("double precision") ? types_[param] != oidFloat8
-                                : mayBeText                 ? kinds_[param] == 0
-                                                            : types_[param] == accepted_[param];
+        const bool isUnlikely = isAboutFloats ? !isFloat(param)
+                                : mayBeText   ? kinds_[param] == 0
+                                              : types_[param] == accepted_[param];
         const bool isBefore = marker.Start < place;
         const auto characters = isBefore ? place - marker.Start : marker.Start - place;
         auto& list = lists[{number, types_[param], kinds_[param]}];
@@ -153,7 +155,8 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     auto all = types_;
     for (const auto& [distance, params] : suspects) {
         others.push_back(types_);
-        for (const auto param : params) others.back()[param] = all[param] = GetNext(param);
+        for (const auto param : params)
+            others.back()[param] = all[param] = isAboutFloats && isFloat(param) ? std::uint32_t{oidNumeric} : GetNext(param);
         if (others.back()[params[0]] == oidDate) DeclareDays(sql_, kinds_, others.back());
     }
     others.push_back(all);  // at once, as in (code, day) IN ((5, :a), (6, :b))
