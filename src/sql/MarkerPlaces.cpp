@@ -65,12 +65,15 @@ public:
         return IsListed() ? MarkerPlace::Alone : FindArgument();
     }
 
-    // The server has no round(a, 2) and a % b for a float8.
+    // The server has no round(a, 2) and a % b for a float8. And sums that a column decides about are exact, as those of
+    // constants.
     bool IsExact(MarkerPlace place) const {
         int bracket = lexems_[before_ + 1].Bracket;
         if (place == MarkerPlace::Argument) return lexems_[bracket - 1].IsOneOf({"mod", "div"});
         if (place != MarkerPlace::Operand && place != MarkerPlace::Alone) return false;
         if (lexems_[before_].Text == "%" || lexems_[behind_].Text == "%") return true;
+        const auto adds = [&](int term, int sign) { return term == 0 || lexems_[sign].IsOneOf({"+", "-", "*"}); };
+        if ((left_ || right_) && adds(left_, before_) && adds(right_, behind_) && MeetsColumn()) return true;
         while (bracket > 0 && !lexems_[bracket - 1].IsOneOf({"round", "trunc"})) bracket = lexems_[bracket].Bracket;
         return bracket > 0 && lexems_[bracket].HasSeveral;
     }
@@ -78,8 +81,7 @@ public:
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
         return (left_ || right_) && (!left_ || lexems_[before_].IsOneOf({"+", "*"})) &&
-               (!right_ || lexems_[behind_].IsOneOf({"+", "*", "-"})) &&
-               (IsStored() || (HasType(lexems_[other_]) && !IsReckoned()));
+               (!right_ || lexems_[behind_].IsOneOf({"+", "*", "-"})) && MeetsColumn();
     }
     bool IsDifference() const {
         const auto& right = lexems_[right_];
@@ -99,6 +101,9 @@ private:
         while (lexem <= last && !test(lexems_[lexem])) ++lexem;
         return lexem <= last;
     }
+
+    // Whether its sum is stored or compared as a whole.
+    bool MeetsColumn() const { return IsStored() || (HasType(lexems_[other_]) && !IsReckoned()); }
 
     // What it is compared with, in the server's zone.
     bool IsReckoned() const { return lexems_[other_].IsOneOf({"date_trunc", "date_bin"}); }
@@ -135,10 +140,11 @@ private:
         const bool isSelected = clause.Code == kwSelect && lexems_[value_ - 1].IsOneOf({kwSelect, syComma});
         return clause.Code == kwValues || (isSelected && !lexems_[value.Bracket].HasSeveral);
     }
-    // Whether it goes into a column, or a sum that begins with it does.
+    // Whether it goes into a column, or its sum does.
     bool IsStored() const {
         const int clause = lexems_[value_].Clause;
-        return lexems_[value_ - 1].Code == AssignmentCode || (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
+        return lexems_[lexems_[value_].Border].Code == AssignmentCode ||
+               (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
     }
 
     MarkerPlace FindArgument() const {

@@ -110,7 +110,8 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
     for (const auto param : asked) {
         const auto& place = sql.Places[param];
         const auto type = known.DeclaredTypes[param];
-        isClear &= place.IsBesideConstants && (type == oidDate || (type == oidTimeStampTZ && place.Kind == MarkerPlace::Operand));
+        const bool isSure = type == oidDate || (IsMoment(type) && place.Kind == MarkerPlace::Operand);
+        isClear &= !IsSum(place, known.Kinds[param]) || (place.IsBesideConstants && isSure);
     }
     for (std::size_t i = 0; i < inferred.size(); ++i) {
         if (known.DeclaredTypes[i] != 0) inferred[i] = known.DeclaredTypes[i];

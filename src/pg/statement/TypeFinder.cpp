@@ -128,7 +128,10 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     const bool isNamed = untyped != sql_.Markers.end();
     const auto place = isNamed ? untyped->Start : CutToCharacters(text, std::max(refusal.Position, 1) - 1).size();
 
-    // Is elsewhere, is unlikely to be meant, stands before the place, characters.
+    // What a function takes stands behind its name.
+    const bool isCall = refusal.ErrorCode != "42804" && IsLetter(sql_.Text[place]);
+
+    // Is elsewhere, is unlikely to be meant, stands before a call, characters.
     std::map<std::tuple<bool, bool, bool, std::size_t>, std::vector<std::size_t>> suspects;
     // Values of one kind in a list change together: by the number of the list, their type and kind.
     std::map<std::tuple<int, std::uint32_t, std::uint32_t>, std::vector<std::size_t>*> lists;
@@ -148,7 +151,7 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
         const bool isBefore = marker.Start < place;
         const auto characters = isBefore ? place - marker.Start : marker.Start - place;
         auto& list = lists[{number, types_[param], kinds_[param]}];
-        if (!list) list = &suspects[{characters > 0, isUnlikely, isBefore, characters}];
+        if (!list) list = &suspects[{characters > 0, isUnlikely, isCall && isBefore, characters}];
         list->push_back(param);
     }
     std::deque<ParameterTypes> others;
