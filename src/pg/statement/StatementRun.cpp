@@ -120,30 +120,32 @@ bool StatementRun::FindWayAtOnce() {
 bool StatementRun::InOneTrip() {
     if (!FindWayAtOnce()) return false;
     auto& known = GetFirst();
-    PgRequest request(protocol_, result_);
-    request.NeedsServer = options_.Items > 1 || known.NeedsServer;
-    connection_.GetInternalTransaction().AddBegin(request);
+    std::optional<PgRequest> request(std::in_place, protocol_, result_);
+    request->NeedsServer = options_.Items > 1 || known.NeedsServer;
+    connection_.GetInternalTransaction().AddBegin(*request);
     auto& floats = connection_.GetSession()->Floats;
     if (way_.ProvesFloats) {
         // A hot standby may refuse every query. Then its log has the program's text.
         const bool mayRefuseAll = !floats.WereEverExact() && protocol_.IsOnStandby();
-        if (mayRefuseAll && known.IsNew && status_ == 'I') request.Parse("", sql_.Text, known.DeclaredTypes);
-        floats.AddProof(request, connection_.GetInternalTransaction().GetInTransaction());
+        if (mayRefuseAll && known.IsNew && status_ == 'I') request->Parse("", sql_.Text, known.DeclaredTypes);
+        floats.AddProof(*request, connection_.GetInternalTransaction().GetInTransaction());
     }
     const auto start = ServerPlans::Clock::now();
     try {
         const OnFailure learn([&] {
-            if (request.Bound() > 0) LearnFromAnswer();
+            if (request->Bound() > 0) LearnFromAnswer();
         });
-        AddItems(request);
-        request.Run();
+        AddItems(*request);
+        request->Run();
     } catch (const EConvertError&) {
-        if (options_.Items > 1 || request.Bound() > 0) throw;  // a part was sent, or a row cannot be read
+        if (request->Bound() > 0) throw;  // a row cannot be read
+        request.reset();
+        if (!UndoAttempt(protocol_, status_, false)) throw;  // a part of the batch was sent
         return false;
     } catch (EPgError& error) {
-        if (request.Bound() > 0) throw;
-        const bool isSaved = (way_.IsTrial && (way_.TriesText || request.RefusedValues())) || request.RefusedPrelude();
-        if (GoesAgain(request, error) && UndoAttempt(protocol_, status_, isSaved)) return false;
+        if (request->Bound() > 0) throw;
+        const bool isSaved = (way_.IsTrial && (way_.TriesText || request->RefusedValues())) || request->RefusedPrelude();
+        if (GoesAgain(*request, error) && UndoAttempt(protocol_, status_, isSaved)) return false;
         Explain(error);
         throw;
     }

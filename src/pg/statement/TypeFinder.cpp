@@ -26,6 +26,14 @@ bool IsOther(const EPgError& error, const EPgError& last) {
     return !isSame && (missesTypes(last) || !missesTypes(error));
 }
 
+// Whether what stands between two markers only parts the values of a list.
+bool IsInList(std::string_view between) {
+    constexpr std::string_view signs = " \t\r\n,()";
+    between.remove_prefix(std::min(between.find_first_not_of(signs), between.size()));
+    between = between.substr(0, between.find_last_not_of(signs) + 1);
+    return between.empty() || EqualsNoCase(between, "UNION ALL SELECT");
+}
+
 class TypeFinder {
 public:
     TypeFinder(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, KnownStatement& known)
@@ -139,14 +147,14 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     for (const SqlMarker* before = nullptr; const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const auto param = static_cast<std::size_t>(marker.Number) - 1;
-        const bool isInList = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == rules_.GetPlace(param) &&
-                              text.substr(before->End, marker.Start - before->End).find_first_not_of(" \t\r\n,()") == text.npos;
+        const bool isNext = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == rules_.GetPlace(param) &&
+                            IsInList(text.substr(before->End, marker.Start - before->End));
         before = &marker;
-        number += !isInList;
-        // What has just been declared is meant, or a float. As long as nothing was taken, any value may have passed for a text.
-        const bool mayBeText = last_.empty() && (isAbout("text") || isAbout("unknown"));
+        number += !isNext;
+        // What has just been declared is meant, or a float. As long as nothing was taken, others may have passed for texts.
+        const bool mayBeText = last_.empty() && !rules_.IsLeftToServer(param) && (isAbout("text") || isAbout("unknown"));
         const bool isUnlikely = isAboutFloats ? !isFloat(param)
-                                : mayBeText   ? kinds_[param] == 0
+                                : mayBeText   ? kinds_[param] == 0 || types_[param] != 0
                                               : types_[param] == accepted_[param];
         const bool isBefore = marker.Start < place;
         const auto characters = isBefore ? place - marker.Start : marker.Start - place;
