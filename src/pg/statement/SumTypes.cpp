@@ -111,7 +111,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
         const auto& place = sql.Places[param];
         const auto type = known.DeclaredTypes[param];
         const bool isSure = type == oidDate || (IsMoment(type) && place.Kind == MarkerPlace::Operand);
-        isClear &= !IsSum(place, known.Kinds[param]) || (place.IsBesideConstants && isSure);
+        isClear &= IsSum(place, known.Kinds[param]) ? place.IsBesideConstants && isSure : type == inferred[param];
     }
     for (std::size_t i = 0; i < inferred.size(); ++i) {
         if (known.DeclaredTypes[i] != 0) inferred[i] = known.DeclaredTypes[i];

@@ -136,11 +136,11 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     const bool isNamed = untyped != sql_.Markers.end();
     const auto place = isNamed ? untyped->Start : CutToCharacters(text, std::max(refusal.Position, 1) - 1).size();
 
-    // What a function takes stands behind its name.
-    const bool isCall = refusal.ErrorCode != "42804" && IsLetter(sql_.Text[place]);
+    const bool isOperator = refusal.ErrorCode != "42804";          // or a function
+    const bool isCall = isOperator && IsLetter(sql_.Text[place]);  // which takes what stands behind its name
 
-    // Is elsewhere, is unlikely to be meant, stands before a call, characters.
-    std::map<std::tuple<bool, bool, bool, std::size_t>, std::vector<std::size_t>> suspects;
+    // Is elsewhere, is unlikely to be meant, stands before a call, characters, stands before the place.
+    std::map<std::tuple<bool, bool, bool, std::size_t, bool>, std::vector<std::size_t>> suspects;
     // Values of one kind in a list change together: by the number of the list, their type and kind.
     std::map<std::tuple<int, std::uint32_t, std::uint32_t>, std::vector<std::size_t>*> lists;
     int number = 0;
@@ -154,12 +154,12 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
         // What has just been declared is meant, or a float. As long as nothing was taken, others may have passed for texts.
         const bool mayBeText = last_.empty() && !rules_.IsLeftToServer(param) && (isAbout("text") || isAbout("unknown"));
         const bool isUnlikely = isAboutFloats ? !isFloat(param)
-                                : mayBeText   ? kinds_[param] == 0 || types_[param] != 0
+                                : mayBeText   ? kinds_[param] == 0 || (types_[param] != 0 && !isOperator)
                                               : types_[param] == accepted_[param];
         const bool isBefore = marker.Start < place;
         const auto characters = isBefore ? place - marker.Start : marker.Start - place;
         auto& list = lists[{number, types_[param], kinds_[param]}];
-        if (!list) list = &suspects[{characters > 0, isUnlikely, isCall && isBefore, characters}];
+        if (!list) list = &suspects[{characters > 0, isUnlikely, isCall && isBefore, characters, isBefore}];
         list->push_back(param);
     }
     std::deque<ParameterTypes> others;
