@@ -53,9 +53,10 @@ public:
         if (behind.Code == syColon || (behind.Code == kwAs && lexems_[before_ - 1].IsOneOf({"CAST"}))) return MarkerPlace::Cast;
         // AT TIME ZONE does what a function does, before anything is added.
         if (behind.IsOneOf({"AT"}) || before.IsOneOf({"ZONE"})) return MarkerPlace::Argument;
-        const bool isNamed = HasInSum([](const SqlLexem& lexem) { return lexem.IsWord() || lexem.Code == lkString; });
-        if ((left_ || right_) && !isNamed) return MarkerPlace::Alone;
-        if (left_ || right_) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Operand;
+        if (left_ || right_) {
+            const bool hasTypes = HasInSum([](const SqlLexem& lexem) { return lexem.IsWord() || lexem.Code == lkString; });
+            return !hasTypes ? MarkerPlace::Alone : IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Operand;
+        }
         if (before.Code == lkSymbol || behind.Code == lkSymbol) return MarkerPlace::Operand;
         if (behind.IsBorder() && IsStored()) return MarkerPlace::Column;
         if (HasType(other)) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Compared;
@@ -65,8 +66,7 @@ public:
         return IsListed() ? MarkerPlace::Alone : FindArgument();
     }
 
-    // The server has no round(a, 2) and a % b for a float8. And sums that a column decides about are exact, as those of
-    // constants.
+    // The server has no round(a, 2) and a % b for a float8. And what a column decides about is exact, as constants are.
     bool IsExact(MarkerPlace place) const {
         int bracket = lexems_[before_ + 1].Bracket;
         if (place == MarkerPlace::Argument) return lexems_[bracket - 1].IsOneOf({"mod", "div"});
@@ -88,11 +88,11 @@ public:
         return lexems_[behind_].Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
     }
     bool IsBesideConstants() const {
-        return !HasInSum([markers = 0](const SqlLexem& lexem) mutable {
-            if (lexem.Code == MarkerCode) return ++markers > 1;
-            const bool isFraction = lexem.Code == lkNumber && lexem.Text.find_first_of(".eE") != lexem.Text.npos;
-            return isFraction || (lexem.IsWord() && !lexem.IsOneOf({"INTERVAL"}));
-        });
+        return (left_ || right_) && !HasInSum([markers = 0](const SqlLexem& lexem) mutable {
+                   if (lexem.Code == MarkerCode) return ++markers > 1;
+                   const bool isFraction = lexem.Code == lkNumber && lexem.Text.find_first_of(".eE") != lexem.Text.npos;
+                   return isFraction || (lexem.IsWord() && !lexem.IsOneOf({"INTERVAL"}));
+               });
     }
 
 private:

@@ -555,6 +555,11 @@ class ParameterTypeTest(DatabaseTest):
                         else:
                             found = cursor.execute("SELECT id FROM named WHERE n = :n AND id = :id", event).fetchall()
                             self.assertEqual(found, [(1,)] if event == (5, 1) else [])
+        create_table("counted", "n int")
+        self.cursor.executemany("INSERT INTO counted VALUES (:n)", [(1,), (2,)])
+        psql("ALTER TABLE counted ALTER n TYPE numeric")
+        self.cursor.executemany("INSERT INTO counted VALUES (:n)", [(2.5,), (3,)])
+        self.assertEqual(self.fetch("SELECT sum(n)::text FROM counted"), "8.5")
 
     def test_values_of_a_batch_mean_what_they_do_alone(self):
         create_table("told", "number int, kind text")
@@ -620,7 +625,8 @@ class ParameterTypeTest(DatabaseTest):
                  ("(SELECT same AND half = 1.75 FROM (SELECT s.doc ->> 'group' = ?, ? / 2) v(same, half))", 3.5, True),
                  ("lower(numrange(? / 2, price * ?)) = 1.5", 3.0, True), ("tstzrange(sold, NULL) @> :v", datetime.datetime(2024, 4, 1), True),
                  ("int8range(1, NULL) @> :v", 5, True), ("round(price * (SELECT rate FROM (VALUES (:v)) v(rate)), 2) = 8.93", 1.19, True),
-                 ("day = :v AND date_trunc('month', day) = date_trunc('month', :v)", text, True), ("span > :v AND span < :v * 3", "12:00", True)]
+                 ("day = :v AND date_trunc('month', day) = date_trunc('month', :v)", text, True), ("span > :v AND span < :v * 3", "12:00", True),
+                 ("price - 7.2 >= 3 * :v", 0.1, True), ("price - ? - ? = 7.3", 0.1, True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
             cursor = connection.cursor()
@@ -639,6 +645,9 @@ class ParameterTypeTest(DatabaseTest):
         self.assertEqual(self.fetch("SELECT day - sold::date FROM sales"), 8)
         several = "SELECT price * :price = 8.925 AND doc ->> 'group' <> :n AND code = coalesce(:n, code) AND code = ANY(ARRAY[:n, '8']) FROM sales"
         self.assertIs(self.fetch(several, {"price": 1.19, "n": 7}), True)
+        self.assertEqual(self.fetch("SELECT coalesce(:n, code) FROM sales WHERE day < :day + 30", {"n": 12, "day": day}), "12")
+        names = "SELECT name FROM sales JOIN (VALUES (?, ?), (?, ?)) v(code, name) USING (code) WHERE date_trunc('day', day) > ?"
+        self.assertEqual(self.fetch(names, (7, "tea", 8, "ink", day)), "tea")
         self.assertEqual([self.fetch("SELECT count(*) FROM pg_class WHERE oid = :v", (oid,)) for oid in (1259, -1, -1)], [1, 0, 0])
         self.assertEqual(self.fetch("VALUES (to_jsonb(:v)::text)", (7,)), "7")
         columns = range(15)  # a bulk update

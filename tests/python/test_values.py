@@ -316,7 +316,9 @@ class TimeTest(DatabaseTest):
         noon, day = datetime(2024, 7, 1, 12), date(2024, 7, 1)
         for window, start, count in (("at BETWEEN :a AND :a + interval '2 hours'", noon, 3), ("at >= ? AND at < ? + interval '2 hours'", noon, 2),
                                      ("at >= :a AND at < :a + 1", day, 24), ("at >= ? AND at < 1 + ?", day, 24), ("at >= ? AND at < ? + 1", str(day), 24),
-                                     ("at >= ? AND at < ? + interval '1 day'", day, 24), ("at BETWEEN :a AND :a + interval '2 hours'", str(noon), 3),
+                                     ("at >= ? AND at < ? + interval '1 day'", day, 24), ("at >= :a AND at < :a + (SELECT 1)", day, 24),
+                                     ("EXISTS (SELECT 1 WHERE at >= ? AND at < ? + interval '1 day')", day, 24),
+                                     ("at BETWEEN :a AND :a + interval '2 hours'", str(noon), 3),
                                      ("at >= ? AND at < ? + 2 * interval '1 hour'", str(noon), 2),
                                      ("at >= :a AND at < :a + 2 * interval '1 hour'", noon, 2), ("at > :a - span AND at <= :a", noon, 2),
                                      ("at >= :a AND at < least(span + :a, now())", noon, 2), ("at >= :a AND at < :a + 2 * interval '1 day'", day, 48),
