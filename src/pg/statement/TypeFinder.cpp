@@ -141,16 +141,22 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
 
     // Is elsewhere, is unlikely to be meant, stands before a call, characters, stands before the place.
     std::map<std::tuple<bool, bool, bool, std::size_t, bool>, std::vector<std::size_t>> suspects;
-    // Values of one kind in a list change together: by the number of the list, their type and kind.
-    std::map<std::tuple<int, std::uint32_t, std::uint32_t>, std::vector<std::size_t>*> lists;
-    int number = 0;
+    // Values of one kind in a list change together, and in rows those of one column: by the numbers of the list and the column,
+    // their type and kind.
+    std::map<std::tuple<int, int, std::uint32_t, std::uint32_t>, std::vector<std::size_t>*> lists;
+    int number = 0, column = 0;
+    bool hasColumns = false;
     for (const SqlMarker* before = nullptr; const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const auto param = static_cast<std::size_t>(marker.Number) - 1;
+        const auto between = before ? text.substr(before->End, marker.Start - before->End) : text;
         const bool isNext = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == rules_.GetPlace(param) &&
-                            IsInList(text.substr(before->End, marker.Start - before->End));
+                            IsInList(between);
         before = &marker;
         number += !isNext;
+        if (!isNext) hasColumns = !rules_.IsLeftToServer(param) && !text.substr(0, marker.Start).ends_with('[');
+        const bool isInRow = isNext && between.find_first_not_of(" \t\r\n,") == text.npos;
+        column = !hasColumns ? 0 : isInRow ? column + 1 : 1;
         // What has just been declared is meant, or a float. As long as nothing was taken, others may have passed for texts.
         const bool mayBeText = last_.empty() && !rules_.IsLeftToServer(param) && (isAbout("text") || isAbout("unknown"));
         const bool isUnlikely = isAboutFloats ? !isFloat(param)
@@ -158,7 +164,7 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
                                               : types_[param] == accepted_[param];
         const bool isBefore = marker.Start < place;
         const auto characters = isBefore ? place - marker.Start : marker.Start - place;
-        auto& list = lists[{number, types_[param], kinds_[param]}];
+        auto& list = lists[{number, column, types_[param], kinds_[param]}];
         if (!list) list = &suspects[{characters > 0, isUnlikely, isCall && isBefore, characters, isBefore}];
         list->push_back(param);
     }
