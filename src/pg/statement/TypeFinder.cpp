@@ -52,7 +52,10 @@ public:
     bool DeclareMore();
 
 private:
+    using Params = std::vector<std::size_t>;
+
     StatementDescription AskAgain();
+    std::vector<Params> FindLists() const;
     std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
 
@@ -125,48 +128,58 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
 
-// The same types but for the values that the error may mean, the likeliest first. Nothing when the text is wrong in itself.
-std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const {
-    if (!IsAboutTypes(refusal.ErrorCode)) return {};
-    const std::string_view text = sql_.Text, message = refusal.what();
-    const auto isAbout = [&](std::string_view type) { return message.find(type) != text.npos; };
-    const bool isAboutFloats = isAbout("double precision");
-    const auto isFloat = [&](auto param) { return kinds_[param] == oidFloat8 && types_[param] != oidNumeric; };
-    const auto untyped = std::ranges::find(sql_.Markers, FindUntyped(refusal), &SqlMarker::Number);
-    const bool isNamed = untyped != sql_.Markers.end();
-    const auto place = isNamed ? untyped->Start : CutToCharacters(text, std::max(refusal.Position, 1) - 1).size();
-
-    const bool isOperator = refusal.ErrorCode != "42804";          // or a function
-    const bool isCall = isOperator && IsLetter(sql_.Text[place]);  // which takes what stands behind its name
-
-    // Is elsewhere, is unlikely to be meant, stands before a call, characters, stands before the place.
-    std::map<std::tuple<bool, bool, bool, std::size_t, bool>, std::vector<std::size_t>> suspects;
-    // Values of one kind in a list change together, and in rows those of one column: by the numbers of the list and the column,
-    // their type and kind.
-    std::map<std::tuple<int, int, std::uint32_t, std::uint32_t>, std::vector<std::size_t>*> lists;
+// What changes together: values of one kind in a list, and in rows those of one column.
+std::vector<TypeFinder::Params> TypeFinder::FindLists() const {
+    constexpr std::string_view blanks = " \t\r\n,";
+    const std::string_view text = sql_.Text;
+    std::map<std::tuple<int, int, std::uint32_t, std::uint32_t>, Params> lists;  // by list, column, type and kind
     int number = 0, column = 0;
     bool hasColumns = false;
     for (const SqlMarker* before = nullptr; const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const auto param = static_cast<std::size_t>(marker.Number) - 1;
         const auto between = before ? text.substr(before->End, marker.Start - before->End) : text;
-        const bool isNext = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == rules_.GetPlace(param) &&
-                            IsInList(between);
+        const bool isSame = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == rules_.GetPlace(param);
         before = &marker;
-        number += !isNext;
-        if (!isNext) hasColumns = !rules_.IsLeftToServer(param) && !text.substr(0, marker.Start).ends_with('[');
-        const bool isInRow = isNext && between.find_first_not_of(" \t\r\n,") == text.npos;
-        column = !hasColumns ? 0 : isInRow ? column + 1 : 1;
+        if (!isSame || !IsInList(between)) {
+            ++number;
+            column = 0;
+            hasColumns = !rules_.IsLeftToServer(param) && !text.substr(0, marker.Start).ends_with('[');
+        }
+        column = !hasColumns ? 0 : between.find_first_not_of(blanks) == text.npos ? column + 1 : 1;
+        lists[{number, column, types_[param], kinds_[param]}].push_back(param);
+    }
+    std::vector<Params> found;
+    for (auto& [key, params] : lists) found.push_back(std::move(params));
+    return found;
+}
+
+// The same types but for the values that the error may mean, the likeliest first. Nothing when the text is wrong in itself.
+std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const {
+    if (!IsAboutTypes(refusal.ErrorCode)) return {};
+    const std::string_view message = refusal.what();
+    const auto isAbout = [&](std::string_view type) { return message.find(type) != message.npos; };
+    const bool isAboutFloats = isAbout("double precision");
+    const auto isFloat = [&](auto param) { return kinds_[param] == oidFloat8 && types_[param] != oidNumeric; };
+    const auto findMarker = [&](int number) { return std::ranges::find(sql_.Markers, number, &SqlMarker::Number); };
+    const auto untyped = findMarker(FindUntyped(refusal));
+    const bool isNamed = untyped != sql_.Markers.end();
+    const auto place = isNamed ? untyped->Start : CutToCharacters(sql_.Text, std::max(refusal.Position, 1) - 1).size();
+    const bool isOperator = refusal.ErrorCode != "42804";          // or a function
+    const bool isCall = isOperator && IsLetter(sql_.Text[place]);  // which takes what stands behind its name
+
+    // Is elsewhere, is unlikely to be meant, stands before a call, characters, stands before the place.
+    std::map<std::tuple<bool, bool, bool, std::size_t, bool>, Params> suspects;
+    for (auto& params : FindLists()) {
+        const auto param = params.front();
         // What has just been declared is meant, or a float. As long as nothing was taken, others may have passed for texts.
         const bool mayBeText = last_.empty() && !rules_.IsLeftToServer(param) && (isAbout("text") || isAbout("unknown"));
         const bool isUnlikely = isAboutFloats ? !isFloat(param)
                                 : mayBeText   ? kinds_[param] == 0 || (types_[param] != 0 && !isOperator)
                                               : types_[param] == accepted_[param];
-        const bool isBefore = marker.Start < place;
-        const auto characters = isBefore ? place - marker.Start : marker.Start - place;
-        auto& list = lists[{number, column, types_[param], kinds_[param]}];
-        if (!list) list = &suspects[{characters > 0, isUnlikely, isCall && isBefore, characters, isBefore}];
-        list->push_back(param);
+        const auto start = findMarker(static_cast<int>(param) + 1)->Start;
+        const auto characters = std::max(start, place) - std::min(start, place);
+        suspects[{characters > 0, isUnlikely, isCall && start < place, characters, start < place}] = std::move(params);
     }
     std::deque<ParameterTypes> others;
     auto all = types_;
