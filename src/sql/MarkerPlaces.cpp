@@ -54,7 +54,8 @@ public:
         // AT TIME ZONE does what a function does, before anything is added.
         if (behind.IsOneOf({"AT"}) || before.IsOneOf({"ZONE"})) return MarkerPlace::Argument;
         if (left_ || right_) {
-            const bool hasTypes = HasInSum([](const SqlLexem& lexem) { return lexem.IsWord() || lexem.Code == lkString; });
+            const bool hasTypes =
+                Has(GetOperands(), [](const SqlLexem& lexem) { return lexem.IsWord() || lexem.Code == lkString; });
             return !hasTypes ? MarkerPlace::Alone : IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Operand;
         }
         if (before.Code == lkSymbol || behind.Code == lkSymbol) return MarkerPlace::Operand;
@@ -66,14 +67,12 @@ public:
         return IsListed() ? MarkerPlace::Alone : FindArgument();
     }
 
-    // The server has no round(a, 2) and a % b for a float8. And what a column decides about is exact, as constants are.
+    // The server has no round(a, 2) and a % b for a float8.
     bool IsExact(MarkerPlace place) const {
         int bracket = lexems_[before_ + 1].Bracket;
         if (place == MarkerPlace::Argument) return lexems_[bracket - 1].IsOneOf({"mod", "div"});
         if (place != MarkerPlace::Operand && place != MarkerPlace::Alone) return false;
         if (lexems_[before_].Text == "%" || lexems_[behind_].Text == "%") return true;
-        const auto adds = [&](int term, int sign) { return term == 0 || lexems_[sign].IsOneOf({"+", "-", "*"}); };
-        if ((left_ || right_) && adds(left_, before_) && adds(right_, behind_) && MeetsColumn()) return true;
         while (bracket > 0 && !lexems_[bracket - 1].IsOneOf({"round", "trunc"})) bracket = lexems_[bracket].Bracket;
         return bracket > 0 && lexems_[bracket].HasSeveral;
     }
@@ -81,14 +80,15 @@ public:
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
         return (left_ || right_) && (!left_ || lexems_[before_].IsOneOf({"+", "*"})) &&
-               (!right_ || lexems_[behind_].IsOneOf({"+", "*", "-"})) && MeetsColumn();
+               (!right_ || lexems_[behind_].IsOneOf({"+", "*", "-"})) &&
+               (IsStored() || (HasType(lexems_[other_]) && !IsReckoned()));
     }
     bool IsDifference() const {
         const auto& right = lexems_[right_];
         return lexems_[behind_].Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
     }
     bool IsBesideConstants() const {
-        return (left_ || right_) && !HasInSum([markers = 0](const SqlLexem& lexem) mutable {
+        return (left_ || right_) && !Has(GetSum(), [markers = 0](const SqlLexem& lexem) mutable {
                    if (lexem.Code == MarkerCode) return ++markers > 1;
                    const bool isFraction = lexem.Code == lkNumber && lexem.Text.find_first_of(".eE") != lexem.Text.npos;
                    return isFraction || (lexem.IsWord() && !lexem.IsOneOf({"INTERVAL"}));
@@ -96,14 +96,24 @@ public:
     }
 
 private:
-    template <class Test> bool HasInSum(Test test) const {
-        auto [lexem, last] = GetSumBehind(lexems_, lexems_[before_ + 1].Border);
-        while (lexem <= last && !test(lexems_[lexem])) ++lexem;
-        return lexem <= last;
+    std::pair<int, int> GetSum() const { return GetSumBehind(lexems_, lexems_[before_ + 1].Border); }
+
+    // The sum, or in a + :a * b the product.
+    std::pair<int, int> GetOperands() const {
+        auto [first, last] = GetSum();
+        const auto isSign = [this](int lexem) {
+            return lexems_[lexem].IsOneOf({"+", "-"}) && lexems_[lexem].Bracket == lexems_[before_ + 1].Bracket;
+        };
+        if (!lexems_[before_].IsOneOf({"*", "/"}) && !lexems_[behind_].IsOneOf({"*", "/"})) return {first, last};
+        for (int lexem = before_; lexem >= first; --lexem) first = isSign(lexem) ? lexem + 1 : first;
+        for (int lexem = behind_; lexem <= last; ++lexem) last = isSign(lexem) ? lexem - 1 : last;
+        return {first, last};
     }
 
-    // Whether its sum is stored or compared as a whole.
-    bool MeetsColumn() const { return IsStored() || (HasType(lexems_[other_]) && !IsReckoned()); }
+    template <class Test> bool Has(std::pair<int, int> range, Test test) const {
+        while (range.first <= range.second && !test(lexems_[range.first])) ++range.first;
+        return range.first <= range.second;
+    }
 
     // What it is compared with, in the server's zone.
     bool IsReckoned() const { return lexems_[other_].IsOneOf({"date_trunc", "date_bin"}); }

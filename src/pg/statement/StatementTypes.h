@@ -21,7 +21,7 @@ class TPgSQLConnection;
 //   cast     :v::date                       where the server would round it: a number to an integer, a time stamp to a date
 //   compared a = :v, a IN (:v)              there, too; a bool or int8 always
 //   alone    SELECT :v, 1 + :v, :v IS NULL  always
-//   argument f(:v), a + :v, a || :v         always, but a float may be a numeric, and is one in a % :v and a < 2 * :v
+//   argument f(:v), a + :v, a || :v         always, but a float may be a numeric, and is one in round(a * :v, 2) and a % :v
 //   else     coalesce(a, :v)                unless the inferred type holds the same value
 //
 // So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a

@@ -176,7 +176,7 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
         const bool mayBeText = last_.empty() && !rules_.IsLeftToServer(param) && (isAbout("text") || isAbout("unknown"));
         const bool isUnlikely = isAboutFloats ? !isFloat(param)
                                 : mayBeText   ? kinds_[param] == 0 || (types_[param] != 0 && !isOperator)
-                                              : types_[param] == accepted_[param];
+                                            : types_[param] == accepted_[param] || (!isOperator && rules_.IsLeftToServer(param));
         const auto start = findMarker(static_cast<int>(param) + 1)->Start;
         const auto characters = std::max(start, place) - std::min(start, place);
         suspects[{characters > 0, isUnlikely, isCall && start < place, characters, start < place}] = std::move(params);

@@ -80,14 +80,14 @@ TEST(CommandText, KeepsEqualNamesApartOnRequest) {
 
 TEST(CommandText, TellsWhereMarkersStand) {
     const std::pair<const char*, const char*> cases[] = {
-        {"INSERT INTO t (a, b) VALUES (:a, :b * 2), (:c, lower(:d)) RETURNING coalesce(:e, 1)", "cLcf-"},
+        {"INSERT INTO t (a, b) VALUES (:a, :b * 2), (:c, lower(:d)) RETURNING coalesce(:e, 1)", "clcf-"},
         {"INSERT INTO t SELECT :a, :b AS b, 1 + :c, :d::int FROM x WHERE y = :e", "ccltx"},
         {"INSERT INTO t SELECT :a FROM x UNION SELECT :b", "--"},
         {"INSERT INTO t SELECT * FROM (VALUES (:a)) v", "l"},
         {"UPDATE t SET a = :a, b[:b] = :c, d = :d = :e, f = (SELECT 1 WHERE x = :f UNION SELECT 2), g = :g WHERE h = :h",
          "c-c--xcx"},
         {"UPDATE t SET (a, b) = (:a, 2 * :b), (c, d) = ROW(:c, :d), e = f(:e) FROM x", "clccf"},
-        {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET b = :b, c = t.c + :c WHERE t.a = :a", "ccOx"},
+        {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET b = :b, c = t.c + :c WHERE t.a = :a", "ccox"},
         {"MERGE INTO t USING x ON x.a = :a WHEN MATCHED THEN UPDATE SET b = :b WHEN NOT MATCHED THEN INSERT VALUES (:c)", "xcc"},
         {"WITH w AS (UPDATE t SET a = :a RETURNING b) SELECT :b, (:c) FROM w", "cll"},
         {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "ttlotott"},
@@ -100,7 +100,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT 1 WHERE a IN (SELECT :a UNION SELECT :b) AND b IN (:c)", "--x"},
         {"SELECT set, a = :a, b * (:b), (:c) / b FROM t", "xoo"},
         {"UPDATE t SET a = :a IS NULL, b = :b IN (1, 2), c = :c BETWEEN 1 AND 2 WHERE d < :d + interval '1 day' AND e < :e + 1",
-         "a-xOL"},
+         "a-xol"},
         {"UPDATE t SET a = :a::timestamp with time zone, b = :b; INSERT INTO t WITH w AS (SELECT 1) SELECT :c", "tcc"},
         {"SELECT CASE WHEN a THEN :a * b ELSE :b END, f(a::timestamp with time zone, :c), concat(a, insert, :d)", "o-fa"},
         {"INSERT INTO t SELECT (a, b) = (:a, :b), :c FROM s ORDER BY a OFFSET 1; SELECT ROW(a, :d)", "xxcl"},
