@@ -150,11 +150,10 @@ private:
         const bool isSelected = clause.Code == kwSelect && lexems_[value_ - 1].IsOneOf({kwSelect, syComma});
         return clause.Code == kwValues || (isSelected && !lexems_[value.Bracket].HasSeveral);
     }
-    // Whether it goes into a column, or its sum does.
+    // Whether it goes into a column, or a sum that begins with it does.
     bool IsStored() const {
         const int clause = lexems_[value_].Clause;
-        return lexems_[lexems_[value_].Border].Code == AssignmentCode ||
-               (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
+        return lexems_[value_ - 1].Code == AssignmentCode || (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
     }
 
     MarkerPlace FindArgument() const {

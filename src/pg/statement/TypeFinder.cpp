@@ -121,7 +121,8 @@ bool TypeFinder::DeclareMore() {
 // The same type when there is no other.
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param];
-    const bool isCut = type != 0 && known_.ParamTypes[param] == oidDate;  // if that is left to the server
+    const bool isMoment = type == oidTimeStamp || type == oidTimeStampTZ;
+    const bool isCut = isMoment && known_.ParamTypes[param] == oidDate;  // if that is left to the server
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kinds_[param] == 0))) return type;
     if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
     if (type == oidTimeStampTZ && kinds_[param] == oidDate) return oidDate;  // to which a column adds days
@@ -159,8 +160,10 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     if (!IsAboutTypes(refusal.ErrorCode)) return {};
     const std::string_view message = refusal.what();
     const auto isAbout = [&](std::string_view type) { return message.find(type) != message.npos; };
-    const bool isAboutFloats = isAbout("double precision");
-    const auto isFloat = [&](auto param) { return kinds_[param] == oidFloat8 && types_[param] != oidNumeric; };
+    const bool isAboutFloats = isAbout("double precision"), isAboutWhole = isAbout("integer") || isAbout("bigint");
+    const auto isFloat = [&](auto param) {
+        return kinds_[param] == oidFloat8 && (types_[param] == 0 || types_[param] == oidFloat8);
+    };
     const auto findMarker = [&](int number) { return std::ranges::find(sql_.Markers, number, &SqlMarker::Number); };
     const auto untyped = findMarker(FindUntyped(refusal));
     const bool isNamed = untyped != sql_.Markers.end();
@@ -168,18 +171,19 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     const bool isOperator = refusal.ErrorCode != "42804";          // or a function
     const bool isCall = isOperator && IsLetter(sql_.Text[place]);  // which takes what stands behind its name
 
-    // Is elsewhere, is unlikely to be meant, stands before a call, characters, stands before the place.
-    std::map<std::tuple<bool, bool, bool, std::size_t, bool>, Params> suspects;
+    // Is elsewhere, how unlikely it is to be meant, stands before a call, characters, stands before the place.
+    std::map<std::tuple<bool, int, bool, std::size_t, bool>, Params> suspects;
     for (auto& params : FindLists()) {
         const auto param = params.front();
-        // What has just been declared is meant, or a float. As long as nothing was taken, others may have passed for texts.
+        // What has just been declared is meant, or a float. As long as nothing was taken, others may have passed for texts, and
+        // integers may stand beside one.
         const bool mayBeText = last_.empty() && !rules_.IsLeftToServer(param) && (isAbout("text") || isAbout("unknown"));
-        const bool isUnlikely = isAboutFloats ? !isFloat(param)
-                                : mayBeText   ? kinds_[param] == 0 || (types_[param] != 0 && !isOperator)
-                                            : types_[param] == accepted_[param] || (!isOperator && rules_.IsLeftToServer(param));
+        int rank = types_[param] == accepted_[param] || (!isOperator && rules_.IsLeftToServer(param));
+        if (mayBeText) rank = kinds_[param] == 0 ? 2 : types_[param] == 0 ? 0 : 2 - isAboutWhole;
+        if (isAboutFloats) rank = !isFloat(param);
         const auto start = findMarker(static_cast<int>(param) + 1)->Start;
         const auto characters = std::max(start, place) - std::min(start, place);
-        suspects[{characters > 0, isUnlikely, isCall && start < place, characters, start < place}] = std::move(params);
+        suspects[{characters > 0, rank, isCall && start < place, characters, start < place}] = std::move(params);
     }
     std::deque<ParameterTypes> others;
     auto all = types_;
