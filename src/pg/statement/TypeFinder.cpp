@@ -22,7 +22,9 @@ namespace {
 // Whether the server finds another fault now, and does not only miss the type that it has refused.
 bool IsOther(const EPgError& error, const EPgError& last) {
     const auto missesTypes = [](const EPgError& some) { return some.ErrorCode == "42725" || some.Position == 0; };
-    const bool isSame = error.Position == last.Position && std::string_view(error.what()) == last.what();
+    const std::string_view now = error.what(), before = last.what();
+    // "integer = text" after "text = integer" means that the wrong value has become a text.
+    const bool isSame = now == before ? error.Position == last.Position : std::ranges::is_permutation(now, before);
     return !isSame && (missesTypes(last) || !missesTypes(error));
 }
 
