@@ -546,9 +546,9 @@ TEST_F(HttpRequest, HandsTheConnectionOverAfterAnUpgrade) {
     const auto response =
         TVkHttpWebRequest({.RequestUri = Url("/upgrade"), .Connection = "Upgrade", .Upgrade = "echo"}).GetResponse();
     EXPECT_EQ(response->StatusCode(), TQsHttpStatusCode::scSwitchingProtocols);
-    const auto connection = response->TakeConnection();
     std::promise<std::string> received;
     std::string text;
+    const auto connection = response->TakeConnection();
     connection->SetOnAsyncReceive([&] {
         std::byte some[2];
         text += AsText(std::span(some).first(connection->ReadNoWait(some)));

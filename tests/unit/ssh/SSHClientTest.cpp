@@ -761,8 +761,8 @@ TEST(SSHClient, TellsWhenDataArrive) {
     const SshServer server;
     TQsSSHClient client(server.Options());
     for (const auto mode : {TQsEventCallMode::ecAsynchronous, TQsEventCallMode::ecDirectly}) {
-        TQsSSHSubSystem sftp(client, "sftp");
         std::promise<Bytes> answer;
+        TQsSSHSubSystem sftp(client, "sftp");  // may tell of more until it goes
         sftp.EventsCallMode = mode;
         sftp.OnAsyncReceive = [&] {
             Bytes version(9);
@@ -777,8 +777,8 @@ TEST(SSHClient, TellsWhenDataArrive) {
 
     // A handler may have heard enough.
     for (int i = 0; i < 20; ++i) {
-        TQsSSHShell shell(client);
         std::promise<void> closed;
+        TQsSSHShell shell(client);
         shell.OnAsyncReceive = [&] {
             shell.Disconnect();
             closed.set_value();

@@ -262,8 +262,8 @@ TEST_F(WebSocketClient, ClosesWhatTheServerHasClosed) {
 
 TEST_F(WebSocketClient, EndsInItsOwnEvents) {
     for (int event = 0; event < 5; ++event) {
-        std::unique_ptr<TQsWebSocketClient> client;
         std::promise<void> ended;
+        std::unique_ptr<TQsWebSocketClient> client;
         // The function has to live until it returns, though it belongs to the client.
         const auto end = [&client, &ended, kept = std::string(100, 'x')](auto&&...) {
             client.reset();
