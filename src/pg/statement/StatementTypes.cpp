@@ -6,7 +6,9 @@
 #include "pg/format/OwnTypes.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/SumTypes.h"
+#include "pg/values/QuotedText.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/Number.h"
 #include "runtime/Text.h"
 
 using enum TParsedSQLType;
@@ -36,6 +38,7 @@ bool IsCalculatedWith(MarkerPlace place) {
 
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
     const auto own = TypeOfKind(kind);
+    if (kind == FractionText) return IsInteger(inferred) ? own : 0;
     switch (place) {
         case MarkerPlace::Column:
             return 0;
@@ -90,6 +93,12 @@ bool StatementTypes::IsLeftToServer(std::size_t param) const {
     return place == MarkerPlace::Column || place == MarkerPlace::Cast || place == MarkerPlace::Compared;
 }
 
+bool StatementTypes::IsSharedOperand(std::size_t param) const {
+    const auto place = GetPlace(param);
+    return (place == MarkerPlace::Operand || place == MarkerPlace::Alone) &&
+           std::ranges::count(sql_.Bound, sql_.Bound[param]) > 1;
+}
+
 ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
     for (std::size_t i = 0; i < kinds.size(); ++i) {
@@ -97,6 +106,8 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         const auto& value = GetValue(i, item);
         const bool isStored = place == MarkerPlace::Column || (place == MarkerPlace::Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
+        const auto* text = IsSharedOperand(i) ? value.Get<std::string>() : nullptr;
+        if (text && text->find('.') != text->npos && TryParseDouble(*text)) kinds[i] = FractionText;
     }
     return kinds;
 }
@@ -191,6 +202,7 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
     if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
+    if (type == 0 && FindArrayOf(param, value, known.WireTypes[param])) type = known.ParamTypes[param];
     if (type == 0 && number && known.IsNew) {
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
         const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
@@ -207,4 +219,13 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&
                              protocol_.GetParameterStatus("server_encoding") != protocol_.GetParameterStatus("client_encoding");
     return !isConverted && wireType != oidMoney && FitsAnyType(wireType, value, sql_.MayStore);
+}
+
+std::optional<std::string> StatementTypes::FindArrayOf(std::size_t param, const Variant& value, std::uint32_t type) const {
+    const auto* text = FindElementType(type) != 0 && IsSharedOperand(param) ? value.Get<std::string>() : nullptr;
+    const bool isArray = text && !text->empty() && text->find_first_of("{[") == text->find_first_not_of(" \t\r\n");
+    if (!text || isArray) return std::nullopt;
+    std::string array = "{";
+    AppendQuoted(array, *text, "{},");
+    return array + '}';
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 
 #include "access/Params.h"
 #include "pg/protocol/Request.h"
@@ -14,8 +15,8 @@ class TPgSQLConnection;
 // constructor takes must outlive this object.
 //
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
-// declared only where the server finds no type for them. Any other value may be declared as what it is, an int4, a float8, a
-// date... Its place tells when:
+// declared only where the server finds no type for them, or one that cannot be meant, as the same :name tells elsewhere. Any
+// other value may be declared as what it is, an int4, a float8, a date... Its place tells when:
 //
 //   stored   SET a = :v, VALUES (:v)        never: the column decides
 //   cast     :v::date                       where the server would round it: a number to an integer, a time stamp to a date
@@ -39,7 +40,8 @@ public:
     }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;
-    bool IsLeftToServer(std::size_t param) const;  // until it infers a type that would round the value
+    bool IsSharedOperand(std::size_t param) const;  // and its name stands elsewhere, too
+    bool IsLeftToServer(std::size_t param) const;   // until it infers a type that would round the value
     // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
@@ -60,6 +62,9 @@ public:
     bool ReadsTexts(const KnownStatement& known) const;
     bool MayMissTypes() const;  // of texts, for f(:v) may be one of many functions
     bool MayRefuseValues(int item) const;
+
+    // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) means one tag. The array of that type which has it, if the value is one.
+    std::optional<std::string> FindArrayOf(std::size_t param, const Variant& value, std::uint32_t type) const;
 
 private:
     bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;

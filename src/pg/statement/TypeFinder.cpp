@@ -57,6 +57,7 @@ private:
     using Params = std::vector<std::size_t>;
 
     StatementDescription AskAgain();
+    std::optional<StatementDescription> TryOneMarkerForEachName();
     std::vector<Params> FindLists() const;
     std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
@@ -80,6 +81,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     auto first = types_;  // those of the first error at this place
     DeclareInSums(describer_, sql_, known_, true);
     if (types_ != first) return Settle({});
+    if (const auto shared = IsAboutTypes(refusal->ErrorCode) ? TryOneMarkerForEachName() : std::nullopt) return *shared;
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
@@ -105,6 +107,36 @@ StatementDescription TypeFinder::AskAgain() {
     if (!descriptions.empty()) return descriptions.front();
     types_ = settled;
     return describer_.Describe(types_);
+}
+
+// What :n is in SET day = day + :n WHERE number >= :n, the server tells of a text when one marker stands in both places.
+std::optional<StatementDescription> TypeFinder::TryOneMarkerForEachName() {
+    bool isShared = false;
+    for (std::size_t i = 0; i < kinds_.size(); ++i) isShared |= kinds_[i] == 0 && rules_.IsSharedOperand(i);
+    if (!isShared || sql_.HasDollarMarkers) return std::nullopt;  // of these another text runs
+    const auto findFirst = [this](std::size_t param) -> std::size_t {
+        return kinds_[param] != 0 ? param : std::ranges::find(sql_.Bound, sql_.Bound[param]) - sql_.Bound.begin();
+    };
+    std::string text;
+    std::size_t copied = 0;
+    auto types = types_;
+    for (const auto& marker : sql_.Markers) {
+        const auto param = static_cast<std::size_t>(marker.Number) - 1, first = findFirst(param);
+        text.append(sql_.Text, copied, marker.Start - copied).append("$").append(std::to_string(first + 1));
+        copied = marker.End;
+        if (first != param) types[param] = oidText;  // it is gone
+    }
+    text.append(sql_.Text, copied);
+    const auto answers = describer_.TryDescribing({&types, 1}, &text);
+    if (answers.empty()) return std::nullopt;
+    types = types_;
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        if (kinds_[i] == 0 && !rules_.IsLeftToServer(i)) types[i] = answers[0].ParamTypes[findFirst(i)];
+    }
+    const auto descriptions = describer_.TryDescribing({&types, 1});
+    if (descriptions.empty()) return std::nullopt;
+    types_ = types;
+    return descriptions[0];
 }
 
 // Whether there are more types to declare, now that the text has taken some. Those that it has refused are not tried again.
