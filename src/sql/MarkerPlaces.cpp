@@ -33,7 +33,7 @@ std::pair<int, int> GetSumBehind(const SqlLexems& lexems, int border) {
 }
 
 // Not a text, NULL or another marker.
-bool HasType(const SqlLexem& lexem) { return lexem.Code == lkNumber || IsName(lexem); }
+bool HasType(const SqlLexem& lexem) { return lexem.IsOneOf({lkNumber, kwAll}) || IsName(lexem); }
 
 class PlaceFinder {
 public:

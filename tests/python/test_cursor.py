@@ -626,7 +626,7 @@ class ParameterTypeTest(DatabaseTest):
                  ("lower(numrange(? / 2, price * ?)) = 1.5", 3.0, True), ("tstzrange(sold, NULL) @> :v", datetime.datetime(2024, 4, 1), True),
                  ("int8range(1, NULL) @> :v", 5, True), ("round(price * (SELECT rate FROM (VALUES (:v)) v(rate)), 2) = 8.93", 1.19, True),
                  ("day = :v AND date_trunc('month', day) = date_trunc('month', :v)", text, True), ("span > :v AND span < :v * 3", "12:00", True),
-                 ("price - ? - ? = 7.3", 0.1, True), ("price > :v AND length(code) * :v = 5.5", "5.5", True),
+                 ("price - ? - ? = 7.3", 0.1, True), ("(sold, span) OVERLAPS (:v, :v)", datetime.datetime(2024, 3, 9, 13), True),
                  ("length(code) >= :v AND day + :v > day", "1", True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
@@ -643,9 +643,9 @@ class ParameterTypeTest(DatabaseTest):
         self.connection.autocommit = True
         create_table("posts", "tags text[] DEFAULT '{a}'")
         psql("INSERT INTO posts DEFAULT VALUES")
-        tags = ["b c", "a", "", "b c", "NULL", "{d,e}"]
+        tags = ["b c", "a", "", "b c", "NULL", "{d,e}", "{d,e}"]
         self.cursor.executemany("UPDATE posts SET tags = tags || :tag WHERE NOT :tag = ANY(tags)", [(tag,) for tag in tags])
-        self.assertEqual(self.fetch("SELECT tags::text FROM posts"), '{a,"b c","","NULL",d,e}')
+        self.assertEqual(self.fetch("SELECT tags::text FROM posts"), '{a,"b c","","NULL","{d,e}"}')
         day_and_days = "UPDATE sales SET sold = :day, day = :day + price::int WHERE code = :code"
         self.cursor.executemany(day_and_days, [(text, "7"), (None, "8"), (day, "7")])
         self.assertEqual(self.fetch("SELECT day - sold::date FROM sales"), 8)

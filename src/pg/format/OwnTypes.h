@@ -8,12 +8,9 @@
 // What decides how a statement understands a value: the server's type that is most like it. 5 is an int4, 2.5 a float8, b"a" a
 // bytea. 0 for what only the statement can tell: texts and NULL.
 std::uint32_t GetKind(const Variant& value);
-inline constexpr std::uint32_t LargeFloat = 1;    // a float8 that is no real and, on some servers, no numeric: 1e39, infinity
-inline constexpr std::uint32_t FractionText = 2;  // "5.5", which is a number where the text has to be one
+inline constexpr std::uint32_t LargeFloat = 1;  // a float8 that is no real and, on some servers, no numeric: 1e39, infinity
 
-constexpr std::uint32_t TypeOfKind(std::uint32_t kind) {
-    return kind == LargeFloat ? std::uint32_t{oidFloat8} : kind == FractionText ? std::uint32_t{oidNumeric} : kind;
-}
+constexpr std::uint32_t TypeOfKind(std::uint32_t kind) { return kind == LargeFloat ? std::uint32_t{oidFloat8} : kind; }
 
 // The server infers the type of a marker from what stands beside it, and would make something else of some values: a text of 5
 // beside JSON, a whole number of 2.5 beside an integer. Returns the type that such a value is declared with instead; 0 when the

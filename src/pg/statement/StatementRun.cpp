@@ -356,10 +356,7 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < count; ++i) {
             const bool isBinary = *format++ == BinaryFormat;
-            if (const auto array = types_.FindArrayOf(i, params_[sql_.Bound[i]].GetItemValue(item), types[i]))
-                WriteParam(out, Variant(*array), types[i], false, settings);
-            else
-                WriteValue(out, sql_.Bound[i], item, isBinary ? types[i] : GetLastingForm(types[i]), isBinary, settings);
+            WriteValue(out, sql_.Bound[i], item, isBinary ? types[i] : GetLastingForm(types[i]), isBinary, settings);
         }
     }
     request.EndBind(way_.Formats);

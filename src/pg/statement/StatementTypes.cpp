@@ -6,9 +6,7 @@
 #include "pg/format/OwnTypes.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/SumTypes.h"
-#include "pg/values/QuotedText.h"
 #include "pg/values/TypeCodes.h"
-#include "runtime/Number.h"
 #include "runtime/Text.h"
 
 using enum TParsedSQLType;
@@ -38,7 +36,6 @@ bool IsCalculatedWith(MarkerPlace place) {
 
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
     const auto own = TypeOfKind(kind);
-    if (kind == FractionText) return IsInteger(inferred) ? own : 0;
     switch (place) {
         case MarkerPlace::Column:
             return 0;
@@ -93,12 +90,6 @@ bool StatementTypes::IsLeftToServer(std::size_t param) const {
     return place == MarkerPlace::Column || place == MarkerPlace::Cast || place == MarkerPlace::Compared;
 }
 
-bool StatementTypes::IsSharedOperand(std::size_t param) const {
-    const auto place = GetPlace(param);
-    return (place == MarkerPlace::Operand || place == MarkerPlace::Alone) &&
-           std::ranges::count(sql_.Bound, sql_.Bound[param]) > 1;
-}
-
 ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
     for (std::size_t i = 0; i < kinds.size(); ++i) {
@@ -106,8 +97,6 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         const auto& value = GetValue(i, item);
         const bool isStored = place == MarkerPlace::Column || (place == MarkerPlace::Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
-        const auto* text = IsSharedOperand(i) ? value.Get<std::string>() : nullptr;
-        if (text && text->find('.') != text->npos && TryParseDouble(*text)) kinds[i] = FractionText;
     }
     return kinds;
 }
@@ -120,8 +109,21 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
         const bool isExact = i < sql_.Places.size() && sql_.Places[i].IsExact && kinds[i] == oidFloat8;
         types[i] = isExact ? std::uint32_t{oidNumeric} : ChooseType(GetPlace(i), kinds[i], type);
+        if (kinds[i] != 0 || GetPlace(i) != MarkerPlace::Operand || FindElementType(type) == 0) continue;
+        // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first for an array.
+        const auto other = inferred[FindBesideColumn(i)];
+        if (FindElementType(connection_.GetTypes().GetWireType(other)) == 0) types[i] = other;
     }
     return types;
+}
+
+// Another marker of that name, whose type a column tells, or else the same one.
+std::size_t StatementTypes::FindBesideColumn(std::size_t param) const {
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        const bool isBeside = GetPlace(i) == MarkerPlace::Compared || GetPlace(i) == MarkerPlace::Column;
+        if (isBeside && sql_.Bound[i] == sql_.Bound[param]) return i;
+    }
+    return param;
 }
 
 // Described first
@@ -201,8 +203,9 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto place = GetPlace(param);
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
+    const bool mayBeArray = known.IsNew && (value.IsNull() || (text && text->find_first_of("{[") != text->npos));
+    if (mayBeArray && place == MarkerPlace::Operand && FindBesideColumn(param) != param) return false;  // or an item of one
     if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
-    if (type == 0 && FindArrayOf(param, value, known.WireTypes[param])) type = known.ParamTypes[param];
     if (type == 0 && number && known.IsNew) {
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
         const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
@@ -219,13 +222,4 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&
                              protocol_.GetParameterStatus("server_encoding") != protocol_.GetParameterStatus("client_encoding");
     return !isConverted && wireType != oidMoney && FitsAnyType(wireType, value, sql_.MayStore);
-}
-
-std::optional<std::string> StatementTypes::FindArrayOf(std::size_t param, const Variant& value, std::uint32_t type) const {
-    const auto* text = FindElementType(type) != 0 && IsSharedOperand(param) ? value.Get<std::string>() : nullptr;
-    const bool isArray = text && !text->empty() && text->find_first_of("{[") == text->find_first_not_of(" \t\r\n");
-    if (!text || isArray) return std::nullopt;
-    std::string array = "{";
-    AppendQuoted(array, *text, "{},");
-    return array + '}';
 }

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <string>
 
 #include "access/Params.h"
 #include "pg/protocol/Request.h"
@@ -15,8 +14,8 @@ class TPgSQLConnection;
 // constructor takes must outlive this object.
 //
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
-// declared only where the server finds no type for them, or one that cannot be meant, as the same :name tells elsewhere. Any
-// other value may be declared as what it is, an int4, a float8, a date... Its place tells when:
+// declared only where the server finds no type for them. Any other value may be declared as what it is, an int4, a float8, a
+// date... Its place tells when:
 //
 //   stored   SET a = :v, VALUES (:v)        never: the column decides
 //   cast     :v::date                       where the server would round it: a number to an integer, a time stamp to a date
@@ -40,8 +39,7 @@ public:
     }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;
-    bool IsSharedOperand(std::size_t param) const;  // and its name stands elsewhere, too
-    bool IsLeftToServer(std::size_t param) const;   // until it infers a type that would round the value
+    bool IsLeftToServer(std::size_t param) const;  // until it infers a type that would round the value
     // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
@@ -63,10 +61,8 @@ public:
     bool MayMissTypes() const;  // of texts, for f(:v) may be one of many functions
     bool MayRefuseValues(int item) const;
 
-    // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) means one tag. The array of that type which has it, if the value is one.
-    std::optional<std::string> FindArrayOf(std::size_t param, const Variant& value, std::uint32_t type) const;
-
 private:
+    std::size_t FindBesideColumn(std::size_t param) const;
     bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
 

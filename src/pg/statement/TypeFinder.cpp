@@ -109,11 +109,10 @@ StatementDescription TypeFinder::AskAgain() {
     return describer_.Describe(types_);
 }
 
-// What :n is in SET day = day + :n WHERE number >= :n, the server tells of a text when one marker stands in both places.
+// What :n is in SET day = day + :n WHERE number >= :n, the server tells of a text when one marker stands in both places. A date
+// there tells nothing of a moment here.
 std::optional<StatementDescription> TypeFinder::TryOneMarkerForEachName() {
-    bool isShared = false;
-    for (std::size_t i = 0; i < kinds_.size(); ++i) isShared |= kinds_[i] == 0 && rules_.IsSharedOperand(i);
-    if (!isShared || sql_.HasDollarMarkers) return std::nullopt;  // of these another text runs
+    if (sql_.HasDollarMarkers) return std::nullopt;  // another text runs
     const auto findFirst = [this](std::size_t param) -> std::size_t {
         return kinds_[param] != 0 ? param : std::ranges::find(sql_.Bound, sql_.Bound[param]) - sql_.Bound.begin();
     };
@@ -127,12 +126,16 @@ std::optional<StatementDescription> TypeFinder::TryOneMarkerForEachName() {
         if (first != param) types[param] = oidText;  // it is gone
     }
     text.append(sql_.Text, copied);
+    if (text == sql_.Text) return std::nullopt;
     const auto answers = describer_.TryDescribing({&types, 1}, &text);
     if (answers.empty()) return std::nullopt;
     types = types_;
     for (std::size_t i = 0; i < types.size(); ++i) {
-        if (kinds_[i] == 0 && !rules_.IsLeftToServer(i)) types[i] = answers[0].ParamTypes[findFirst(i)];
+        const auto type = answers[0].ParamTypes[findFirst(i)];
+        const bool isMoment = type == oidDate || type == oidTimeStamp || type == oidTimeStampTZ;
+        if (kinds_[i] == 0 && !rules_.IsLeftToServer(i) && !isMoment) types[i] = type;
     }
+    if (types == types_) return std::nullopt;
     const auto descriptions = describer_.TryDescribing({&types, 1});
     if (descriptions.empty()) return std::nullopt;
     types_ = types;
