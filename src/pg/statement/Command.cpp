@@ -26,20 +26,20 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
     for (const auto& param : params) sql.Params.push_back(param->Name);
     std::vector<int> found(names.size(), -1);
     for (auto& marker : sql.Markers) {
-        const auto place = static_cast<std::size_t>(marker.Param);
-        auto& index = found[place];
+        const auto& name = names[marker.Param];
+        auto& index = found[marker.Param];
         const auto isFree = [&](int param) {
-            return EqualsNoCase(params[param].Name, names[place]) && std::ranges::find(found, param) == found.end();
+            return EqualsNoCase(params[param].Name, name) && std::ranges::find(found, param) == found.end();
         };
         if (index < 0 && !marker.HasName && marker.Param < params.Count()) index = marker.Param;
         for (int param = 0; param < params.Count() && index < 0; ++param) index = isFree(param) ? param : -1;
         if (index < 0) {
-            index = static_cast<int>(sql.Params.size());
-            sql.Params.push_back(names[place]);
+            index = std::ssize(sql.Params);
+            sql.Params.push_back(name);
         }
         marker.Param = index;
     }
-    for (int& param : sql.Bound) param = found[static_cast<std::size_t>(param)];
+    for (int& param : sql.Bound) param = found[param];
 }
 
 // The text has the server's own markers: $1 is the first parameter that goes there.
@@ -164,7 +164,7 @@ void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
 }
 
 int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
-    const int markers = std::clamp(static_cast<int>(parsed_->Markers.size()), 1, MaxParameters);
+    const int markers = std::clamp<int>(parsed_->Markers.size(), 1, MaxParameters);
     const int limit = MaxParameters / markers;
     if (iterations <= limit) return iterations;
     int part = 1, rest = iterations;
@@ -344,7 +344,7 @@ std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
     TParamDescs sent;
     for (const auto& param : Params) {
         std::uint32_t type = param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType);
-        const auto marker = static_cast<std::size_t>(std::ranges::find(parsed_->Bound, sent.Count()) - parsed_->Bound.begin());
+        const std::size_t marker = std::ranges::find(parsed_->Bound, sent.Count()) - parsed_->Bound.begin();
         if (marker < described.size()) type = connection_.GetTypes().GetWireType(described[marker]);
         std::vector<Variant> values;
         for (const auto& value : getItems(param)) values.push_back(GetSentValue(value, type, connection_));

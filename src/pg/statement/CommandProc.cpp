@@ -165,7 +165,7 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     call.HasSchema = !isFoundByName || !PgSQLInfo.SplitObjectName(routineName).Schema.empty();
     const auto sources = SetCall(call, routineName, true);
     for (std::size_t i = 0; i < sources.size(); ++i) {
-        if (sources[i] >= 0) Params[static_cast<int>(i)].SetValue(arguments[static_cast<std::size_t>(sources[i])].Value);
+        if (sources[i] >= 0) Params[i].SetValue(arguments[sources[i]].Value);
     }
     if (isFoundByName && !isCallKnown_) known.Remember(routineName, changes, std::move(found));
     return sources;

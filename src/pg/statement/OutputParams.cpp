@@ -23,7 +23,7 @@ std::vector<const Item*> GetFirstRows(const RowReader& reader, int runs) {
     std::vector<const Item*> first;
     std::size_t next = 0;
     for (int run = 0; run < runs; ++run) {
-        const auto count = areLists ? 1 : static_cast<std::size_t>(reader.Counts[static_cast<std::size_t>(run)]);
+        const auto count = areLists ? 1 : reader.Counts[run];
         first.push_back(count > 0 && next < rows.size() ? rows[next] : nullptr);
         next += count;
     }

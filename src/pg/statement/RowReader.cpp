@@ -75,9 +75,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     KeepLayout(columns);
 }
 
-TPgSQLFieldDesc& RowReader::FieldOf(std::size_t column) const {
-    return static_cast<TPgSQLFieldDesc&>(storage_->Fields[static_cast<int>(column)]);
-}
+TPgSQLFieldDesc& RowReader::FieldOf(std::size_t column) const { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[column]); }
 
 void RowReader::SetSettings(const CodecSettings& settings) {
     settings_ = settings;
@@ -104,7 +102,7 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
     const auto decoder = FindDecoder(field.DataType, type.WireType, !field.TextFormat);
     if (!decoder && field.TextFormat) throw Exception("The driver has no decoder for the type of column " + field.ActualName);
     if (!decoder) return false;
-    readers_[static_cast<std::size_t>(field.ActualFieldNo)].Decode = decoder;
+    readers_[field.ActualFieldNo].Decode = decoder;
     keepsRows_ |= !IsInline(FamilyOf(field.DataType)) || type.WireType == oidNumeric;
     return true;
 }
@@ -139,7 +137,7 @@ void RowReader::OnRows(RowBatch& rows) {
     if (storage_->Items.empty() && rows_.empty()) ReserveFor(rows);
     const auto* start = rows.Position();
     for (std::span<const std::byte> row; rows.Next(row);) AddRow(row);
-    untoldSize_ += static_cast<std::size_t>(rows.Position() - start);
+    untoldSize_ += rows.Position() - start;
     WantsWait = OnRowsReady && !waits_ && (storage_->Items.size() >= told_ + EarlyRows || untoldSize_ >= EarlySize);
 }
 
@@ -344,7 +342,7 @@ void RowReader::FindStyledColumns() {
         const auto family = FamilyOf(column.Stored().DataType);
         const bool isText = family == PgFamily::Text || family == PgFamily::WideText || HasParts(family);  // not a date itself
         if (!isText || !IsRestyled(column)) continue;
-        readers_[static_cast<std::size_t>(column.ActualFieldNo)].StyledType = column.TypeOID;
+        readers_[column.ActualFieldNo].StyledType = column.TypeOID;
         types.push_back(column.TypeOID);
     }
     auto& known = connection_.GetTypes();
