@@ -101,8 +101,7 @@ bool StatementRun::FindWayAtOnce() {
             sql_.Type != TParsedSQLType::qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode && status_ != 'E';
     }
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
-        const bool declares = HasAny(ranges_.front().Types);
-        way_.TriesText = declares || types_.MayMissTypes();
+        way_.TriesText = HasAny(ranges_.front().Types) || types_.MayMissTypes();
         way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
         way_.IsTrial = way_.MayBeRefused && status_ == 'T';
     }
@@ -267,7 +266,7 @@ void StatementRun::AskForLists() {
     if (!TryAsking(protocol_, GetListQuestion(sql_), answer, sql_.Text)) return;
     const auto& description = answer.Descriptions.back();
     if (description.ParamTypes.size() == sql_.Bound.size()) LearnPlain(description);
-    const int markers = std::max(static_cast<int>(sql_.Bound.size()), 1);
+    const int markers = std::max<int>(sql_.Bound.size(), 1);
     if (answer.MayTakeThem) listRows_ = std::min(MaxListRows, MaxParameters / markers);
 }
 
@@ -341,7 +340,7 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
     const bool areTypesSure = way_.IsDescribed && !(items.Known->NeedsServer && protocol_.GetLent());
     const auto count = types.size();
     std::vector<std::int16_t> formats;
-    formats.reserve(static_cast<std::size_t>(items.End - items.Begin) * count);
+    formats.reserve((items.End - items.Begin) * count);
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < count; ++i) {
             const auto& value = params_[sql_.Bound[i]].GetItemValue(item);
@@ -355,22 +354,19 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
     const auto* format = formats.data();
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < count; ++i) {
-            const bool isBinary = *format++ == BinaryFormat;
-            if (const auto array = types_.FindArrayOf(i, params_[sql_.Bound[i]].GetItemValue(item), types[i]))
-                WriteParam(out, Variant(*array), types[i], false, settings);
-            else
-                WriteValue(out, sql_.Bound[i], item, isBinary ? types[i] : GetLastingForm(types[i]), isBinary, settings);
+            WriteValue(out, i, item, types[i], *format++ == BinaryFormat, settings);
         }
     }
     request.EndBind(way_.Formats);
 }
 
-void StatementRun::WriteValue(ByteBuffer& out, int param, int item, std::uint32_t type, bool isBinary,
+void StatementRun::WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary,
                               const CodecSettings& settings) const {
-    const auto& desc = params_[param];
+    const auto& desc = params_[sql_.Bound[param]];
     const auto& value = desc.GetItemValue(item);
     try {
-        WriteParam(out, value, type, isBinary, settings);
+        const auto array = types_.FindArrayOf(param, value, type);
+        WriteParam(out, array ? *array : value, isBinary ? type : GetLastingForm(type), isBinary, settings);
     } catch (const EConvertError& error) {
         Forget();  // by now another type may take the value
         std::string message = "Parameter \"" + desc.Name + '"';

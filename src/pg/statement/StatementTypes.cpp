@@ -11,6 +11,7 @@
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 
+using enum MarkerPlace;
 using enum TParsedSQLType;
 
 namespace {
@@ -29,41 +30,35 @@ bool HasStyle(std::uint32_t typeOid) {
 // Other numbers cost no more as texts.
 bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasStyle(typeOid)) || typeOid == oidBool; }
 
-bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8 || type == oidOid; }
-
-bool IsCalculatedWith(MarkerPlace place) {
-    return place == MarkerPlace::Argument || place == MarkerPlace::Moment || place == MarkerPlace::Operand ||
-           place == MarkerPlace::Alone;
-}
+bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == Moment || place == Operand || place == Alone; }
 
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
     const auto own = TypeOfKind(kind);
-    if (kind == FractionText) return IsInteger(inferred) ? own : 0;
+    if (kind == FractionText) return IsIntegerType(inferred) ? own : 0;
     switch (place) {
-        case MarkerPlace::Column:
+        case Column:
             return 0;
-        case MarkerPlace::Cast:
-        case MarkerPlace::Compared: {
-            const bool isCompared = place == MarkerPlace::Compared;
+        case Cast:
+        case Compared: {
+            const bool isCompared = place == Compared;
             if (inferred == 0) return isCompared && (own == oidBool || own == oidInt8) ? own : 0;
-            const bool isRounded = IsInteger(inferred) || inferred == oidDate || (isCompared && kind == LargeFloat);
+            const bool isRounded = IsIntegerType(inferred) || inferred == oidDate || (isCompared && kind == LargeFloat);
             return isRounded ? GetOwnType(inferred, kind, isCompared) : 0;
         }
-        case MarkerPlace::Anything:
+        case Anything:
             return kind == 0 ? std::uint32_t{oidText} : own;
-        case MarkerPlace::Alone:
+        case Alone:
             return own;
-        case MarkerPlace::Moment:
+        case Moment:
             if (kind == 0) return oidTimeStampTZ;
             [[fallthrough]];
-        case MarkerPlace::Operand:
-        case MarkerPlace::Argument:
+        case Operand:
+        case Argument:
             // The server may want a numeric instead of a float8, and bytes for a type of the program's own.
             if (inferred == 0) return own == oidFloat8 || own == oidBytea ? 0 : own;
-            if (inferred == oidFloat4 && place == MarkerPlace::Argument && kind == oidFloat8)
-                return 0;  // a function takes a real
+            if (inferred == oidFloat4 && place == Argument && kind == oidFloat8) return 0;  // a function takes a real
             return GetOwnType(inferred, kind, false);
-        case MarkerPlace::Expression:
+        case Expression:
             if (inferred == 0) return own == oidInt4 || own == oidInt8 || own == oidBool ? own : 0;
             if (inferred == oidDate && own == oidTimeStampTZ) return own;  // that of another value, which may become a moment
             return GetOwnType(inferred, kind, true);
@@ -90,13 +85,12 @@ bool StatementTypes::MayRefuseValues(int item) const {
 
 bool StatementTypes::IsLeftToServer(std::size_t param) const {
     const auto place = GetPlace(param);
-    return place == MarkerPlace::Column || place == MarkerPlace::Cast || place == MarkerPlace::Compared;
+    return place == Column || place == Cast || place == Compared;
 }
 
 bool StatementTypes::IsSharedOperand(std::size_t param) const {
     const auto place = GetPlace(param);
-    return (place == MarkerPlace::Operand || place == MarkerPlace::Alone) &&
-           std::ranges::count(sql_.Bound, sql_.Bound[param]) > 1;
+    return (place == Operand || place == Alone) && std::ranges::count(sql_.Bound, sql_.Bound[param]) > 1;
 }
 
 ParameterTypes StatementTypes::GetKinds(int item) const {
@@ -104,7 +98,7 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
     for (std::size_t i = 0; i < kinds.size(); ++i) {
         const auto place = GetPlace(i);
         const auto& value = GetValue(i, item);
-        const bool isStored = place == MarkerPlace::Column || (place == MarkerPlace::Cast && value.Get<std::int64_t>());
+        const bool isStored = place == Column || (place == Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
         const auto* text = IsSharedOperand(i) ? value.Get<std::string>() : nullptr;
         if (text && text->find('.') != text->npos && TryParseDouble(*text)) kinds[i] = FractionText;
@@ -201,19 +195,18 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto place = GetPlace(param);
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
-    if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
-    if (type == 0 && FindArrayOf(param, value, known.WireTypes[param])) type = known.ParamTypes[param];
+    const bool hasEscape = text && text->find('\\') != text->npos;  // a bytea makes one byte of "\\x41"
+    if (type == 0 && (hasEscape || FindArrayOf(param, value, known.WireTypes[param]))) type = known.ParamTypes[param];
     if (type == 0 && number && known.IsNew) {
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
         const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
-        if (place == MarkerPlace::Column && (*number < 0 || isMoment)) type = oidInt8;
-        if (place == MarkerPlace::Compared && isMoment) type = oidInt4;
+        if (place == Column && (*number < 0 || isMoment)) type = oidInt8;
+        if (place == Compared && isMoment) type = oidInt4;
     }
-    const auto isForAnyTable = [=](auto kind) {
-        return kind == 0 || IsInteger(kind) || (place == MarkerPlace::Column && IsNumberType(TypeOfKind(kind)));
-    };
-    if (type == 0 && known.Changes != protocol_.CountChanges() && !isForAnyTable(GetKind(value))) return false;
-    if (type == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;  // a column with a zone would get another moment
+    const auto kind = GetKind(value);
+    const bool isForAnyTable = kind == 0 || IsIntegerType(kind) || (place == Column && IsNumberType(TypeOfKind(kind)));
+    if (type == 0 && known.Changes != protocol_.CountChanges() && !isForAnyTable) return false;
+    if (type == oidTimeStamp && kind == oidTimeStampTZ) return false;  // a column with a zone would get another moment
     const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
     const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&
@@ -221,10 +214,9 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     return !isConverted && wireType != oidMoney && FitsAnyType(wireType, value, sql_.MayStore);
 }
 
-std::optional<std::string> StatementTypes::FindArrayOf(std::size_t param, const Variant& value, std::uint32_t type) const {
+std::optional<Variant> StatementTypes::FindArrayOf(std::size_t param, const Variant& value, std::uint32_t type) const {
     const auto* text = FindElementType(type) != 0 && IsSharedOperand(param) ? value.Get<std::string>() : nullptr;
-    const bool isArray = text && !text->empty() && text->find_first_of("{[") == text->find_first_not_of(" \t\r\n");
-    if (!text || isArray) return std::nullopt;
+    if (!text || Trim(*text).find_first_of("{[") == 0) return std::nullopt;
     std::string array = "{";
     AppendQuoted(array, *text, "{},");
     return array + '}';

@@ -64,7 +64,7 @@ public:
     bool MayRefuseValues(int item) const;
 
     // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) means one tag. The array of that type which has it, if the value is one.
-    std::optional<std::string> FindArrayOf(std::size_t param, const Variant& value, std::uint32_t type) const;
+    std::optional<Variant> FindArrayOf(std::size_t param, const Variant& value, std::uint32_t type) const;
 
 private:
     bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;

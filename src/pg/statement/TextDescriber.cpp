@@ -53,6 +53,11 @@ bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     return true;
 }
 
+std::optional<StatementDescription> TextDescriber::TryDescribing(const ParameterTypes& declaredTypes, const std::string* other) {
+    const auto descriptions = TryDescribing({&declaredTypes, 1}, other);
+    return descriptions.empty() ? std::nullopt : std::optional(descriptions[0]);
+}
+
 std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const ParameterTypes> declaredTypes,
                                                                const std::string* other) {
     auto& protocol = connection_.GetProtocol();

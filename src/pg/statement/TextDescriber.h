@@ -26,8 +26,10 @@ public:
     // With these types of parameters. An error ends the transaction.
     StatementDescription Describe(const ParameterTypes& declaredTypes);
 
-    // The same for several sets of types in one round trip, the last of which counts for the request. Nothing when the server
-    // refuses the text because of types: then an open transaction is as it was. other: a text to describe in place of this one.
+    // The same, but nothing when the server refuses the text because of types: then an open transaction is as it was. other: a
+    // text to describe in place of this one.
+    std::optional<StatementDescription> TryDescribing(const ParameterTypes& declaredTypes, const std::string* other = nullptr);
+    // For several sets of types in one round trip, the last of which counts for the request.
     std::vector<StatementDescription> TryDescribing(std::span<const ParameterTypes> declaredTypes,
                                                     const std::string* other = nullptr);
     const EPgError& GetRefusal() const { return *refusal_; }  // why there was nothing
