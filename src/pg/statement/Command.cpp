@@ -47,7 +47,7 @@ void BindInOrder(ParsedSql& sql, const TParamDescs& params) {
     sql.Bound.clear();
     sql.Params.clear();
     for (const auto& param : params) {
-        if (!param->IsOutput() || param->Direction == TParamDirection::pdInputOutput) sql.Bound.push_back(std::ssize(sql.Params));
+        if (param->IsInput()) sql.Bound.push_back(std::ssize(sql.Params));
         sql.Params.push_back(param->Name);
     }
 }
@@ -232,7 +232,7 @@ std::optional<PgSideReaders::Watch> KeepTablesFree(TPgSQLConnection& connection,
     auto& readers = connection.GetSession()->SideReaders;
     if (!readers.Any()) return std::nullopt;
     if (!sql.IsQuery() || !sql.CallsOnlyKnownFunctions) readers.LeaveTables();
-    return std::optional<PgSideReaders::Watch>(std::in_place, readers, connection.GetProtocol().GetProcessID());
+    return std::make_optional<PgSideReaders::Watch>(readers, connection.GetProtocol().GetProcessID());
 }
 
 // The server does not report what such a statement has set.
@@ -313,8 +313,8 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     if (isLong) transaction.ReleaseSavepoint(savepoint);
 }
 
-std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
-    std::vector<std::uint32_t> types;
+ParameterTypes TPgSQLCommand::GetDeclaredTypes() const {
+    ParameterTypes types;
     if (!DescribeParamTypes) return types;
     for (const int index : parsed_->Bound) types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
     return types;
@@ -340,7 +340,7 @@ std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
 
     for (const int param : parsed_->Bound)
         Params[param].GetItemValue(item + items - 1);  // raises if missing, before any is stored
-    const auto described = needsTypes && !UsesSimpleProtocol() ? Describe().ParamTypes : std::vector<std::uint32_t>();
+    const auto described = needsTypes && !UsesSimpleProtocol() ? Describe().ParamTypes : ParameterTypes();
     TParamDescs sent;
     for (const auto& param : Params) {
         std::uint32_t type = param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType);

@@ -125,8 +125,7 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
 
 // Only for columns of built-in types: what another type is may change.
 void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
-    const auto isBuiltIn = [](const auto& column) { return FindBuiltInType(column.TypeOID) != nullptr; };
-    if (!Layout || !std::ranges::all_of(columns, isBuiltIn)) return;
+    if (!Layout || !std::ranges::all_of(columns, FindBuiltInType, &TPgSQLItemDesc::TypeOID)) return;
     *Layout = {columns, connection_.GetTypes().Options, storage_->Fields, readers_, keepsRows_};
 }
 
@@ -340,7 +339,7 @@ void RowReader::FindStyledColumns() {
         if (!field->IsColumn()) continue;
         const auto& column = static_cast<const TPgSQLFieldDesc&>(*field);
         const auto family = FamilyOf(column.Stored().DataType);
-        const bool isText = family == PgFamily::Text || family == PgFamily::WideText || HasParts(family);  // not a date itself
+        const bool isText = IsText(family) || HasParts(family);  // not a date itself
         if (!isText || !IsRestyled(column)) continue;
         readers_[column.ActualFieldNo].StyledType = column.TypeOID;
         types.push_back(column.TypeOID);
@@ -357,8 +356,8 @@ void RowReader::ReadStyled(std::string_view value, std::uint32_t type, Decoder d
     auto settings = settings_;
     settings.ClientEncoding = nullptr;
     settings.InputOrder = settings.DateOrder;  // the server may write the month first and read the year first
-    auto text = std::string(value);
-    if (settings_.ClientEncoding) text = settings_.ClientEncoding->Decode(AsBytes(text), Encoding::Unmappable::Raise);
+    const auto* encoding = settings_.ClientEncoding;
+    const auto text = encoding ? encoding->Decode(AsBytes(value), Encoding::Unmappable::Raise) : std::string(value);
     auto& memory = storage_->Memory;
     decode(memory.Copy(Restyle(text, type, settings)), cell, {settings, memory});
 }
