@@ -41,7 +41,7 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
     const bool isPlain = &text == &sql_.Text && declaredTypes.empty();
     if (isPlain) AskForLists();
     SplitItems(isPlain);
-    if (!isPlain || !InOneTrip()) RunDescribed(text, declaredTypes);
+    if (!isPlain || !FindWayAtOnce() || !InOneTrip()) RunDescribed(text, declaredTypes);
 }
 
 void StatementRun::SplitItems(bool areRemembered) {
@@ -117,9 +117,8 @@ bool StatementRun::FindWayAtOnce() {
 
 // False when nothing has run, because the statement must be described first.
 bool StatementRun::InOneTrip() {
-    if (!FindWayAtOnce()) return false;
     auto& known = GetFirst();
-    std::optional<PgRequest> request(std::in_place, protocol_, result_);
+    auto request = std::make_optional<PgRequest>(protocol_, result_);
     request->NeedsServer = options_.Items > 1 || known.NeedsServer;
     connection_.GetInternalTransaction().AddBegin(*request);
     auto& floats = connection_.GetSession()->Floats;
@@ -202,7 +201,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
     TextDescriber describer(connection_, sql_, text, result_);
     try {
         if (declaredTypes.empty()) {
-            FindTypes(describer, sql_, types_, known_, refusal_);
+            FindTypes(describer, types_, known_, refusal_);
         } else {
             const auto description = describer.Describe(declaredTypes);
             for (const auto& known : known_) {

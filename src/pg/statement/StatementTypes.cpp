@@ -141,15 +141,14 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
     auto& formats = known.ResultFormats;
     formats.clear();
     known.HasStyles = false;
-    const auto& columns = description.Columns;
-    const bool isWide = columns.size() > MaxBinaryColumns;
-    for (const auto& column : columns) {
+    known.Columns = description.Columns;
+    const bool isWide = known.Columns.size() > MaxBinaryColumns;
+    for (const auto& column : known.Columns) {
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
         known.HasStyles |= isBinary && HasStyle(column.TypeOID);
         known.NeedsServer |= isOfServer(column.TypeOID);
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
-    known.Columns = columns;
     const bool areSame = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
     if (areSame && !formats.empty()) formats.resize(1);  // right however many columns there are
 }
@@ -165,8 +164,7 @@ bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
 KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     KnownStatement unknown;
     unknown.Kinds = std::move(kinds);
-    unknown.DeclaredTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
-    unknown.First.Declared = unknown.DeclaredTypes;
+    unknown.First.Declared = unknown.DeclaredTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
     constexpr TParsedSQLType silent[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete};
     unknown.HasStyles = !sql_.IsShow && std::ranges::find(silent, sql_.Type) == std::end(silent);
     return unknown;
@@ -181,7 +179,7 @@ std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStateme
     if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return std::nullopt;
     auto types = known.DeclaredTypes;
     // The names of the text may mean other tables by now. What was declared for the last ones may not suit these.
-    if (!known.IsNew && known.Changes != protocol_.CountChanges() && types != Choose(known.Kinds, {})) return std::nullopt;
+    if (known.Changes != protocol_.CountChanges() && types != Choose(known.Kinds, {})) return std::nullopt;
     for (std::size_t i = 0; i < types.size(); ++i) {
         for (int next = item; next < end; ++next) {
             if (!FitsAtOnce(known, i, GetValue(i, next), types[i])) return std::nullopt;

@@ -83,8 +83,8 @@ void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTyp
     }
 }
 
-std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, KnownStatement& known,
-                                                  bool isRefused) {
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, bool isRefused) {
+    const auto& sql = describer.Sql;
     const auto asked = FindInSums(sql, known.Kinds, isRefused);
     if (asked.empty()) return std::nullopt;
     auto types = known.DeclaredTypes;

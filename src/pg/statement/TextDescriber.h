@@ -19,6 +19,8 @@ class TextDescriber {
 public:
     TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result);
 
+    const ParsedSql& Sql;
+
     // The request goes on with the text as the unnamed statement. Types that nobody knows yet are looked up first, which takes a
     // request of its own.
     PgRequest& GetRequest() { return *request_; }
@@ -42,7 +44,6 @@ private:
     bool LookUpTypesOf(const StatementDescription& description);
 
     TPgSQLConnection& connection_;
-    const ParsedSql& sql_;
     const std::string& text_;
     CommandResult& result_;
     std::optional<PgRequest> request_;

@@ -32,16 +32,15 @@ bool IsOther(const EPgError& error, const EPgError& last) {
 // Whether what stands between two markers only parts the values of a list.
 bool IsInList(std::string_view between) {
     constexpr std::string_view signs = " \t\r\n,()";
-    between.remove_prefix(std::min(between.find_first_not_of(signs), between.size()));
-    between = between.substr(0, between.find_last_not_of(signs) + 1);
-    return between.empty() || EqualsNoCase(between, "UNION ALL SELECT");
+    const auto start = between.find_first_not_of(signs), end = between.find_last_not_of(signs) + 1;
+    return start == between.npos || EqualsNoCase(between.substr(start, end - start), "UNION ALL SELECT");
 }
 
 class TypeFinder {
 public:
-    TypeFinder(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, KnownStatement& known)
+    TypeFinder(TextDescriber& describer, const StatementTypes& rules, KnownStatement& known)
         : describer_(describer),
-          sql_(sql),
+          sql_(describer.Sql),
           rules_(rules),
           known_(known),
           kinds_(known.Kinds),
@@ -49,10 +48,10 @@ public:
           accepted_(kinds_.size()) {}
 
     const ParameterTypes& GetTypes() const { return types_; }  // to be declared
-    void Accept(const StatementDescription& description) { rules_.Interpret(description, known_); }
     // Has the text described with these types, or with others in place of those that it refuses.
     StatementDescription Settle(std::optional<EPgError> refusal);
-    bool DeclareMore();
+    // The text has taken them. True when there are more to declare now.
+    bool Accept(const StatementDescription& description);
 
 private:
     using Params = std::vector<std::size_t>;
@@ -80,7 +79,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         refusal = describer_.GetRefusal();
     }
     auto first = types_;  // those of the first error at this place
-    DeclareInSums(describer_, sql_, known_, true);
+    DeclareInSums(describer_, known_, true);
     if (types_ != first) return Settle({});
     if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
     if (const auto description = TryOneMarkerForEachName()) return *description;
@@ -104,7 +103,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
 // As long as the text was refused, the server told nothing of its sums.
 StatementDescription TypeFinder::AskAgain() {
     const auto settled = types_;
-    DeclareInSums(describer_, sql_, known_, false);
+    DeclareInSums(describer_, known_, false);
     if (const auto description = describer_.TryDescribing(types_)) return *description;
     types_ = settled;
     return describer_.Describe(types_);
@@ -138,8 +137,9 @@ std::optional<StatementDescription> TypeFinder::TryOneMarkerForEachName() {
     return description;
 }
 
-// Whether there are more types to declare, now that the text has taken some. Those that it has refused are not tried again.
-bool TypeFinder::DeclareMore() {
+// Types that the text has refused are not tried again.
+bool TypeFinder::Accept(const StatementDescription& description) {
+    rules_.Interpret(description, known_);
     accepted_ = types_;
     const auto wanted = rules_.Choose(kinds_, known_.ParamTypes);
     for (std::size_t i = 0; i < types_.size(); ++i) {
@@ -231,22 +231,18 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
 
 }  // namespace
 
-void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
-               std::span<const std::shared_ptr<KnownStatement>> statements, std::optional<EPgError> refusal) {
+void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<const std::shared_ptr<KnownStatement>> statements,
+               std::optional<EPgError> refusal) {
     constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
     for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
-        FindTypes(describer, sql, rules, statements.first(maxTexts), {});
+        FindTypes(describer, rules, statements.first(maxTexts), {});
     std::list<TypeFinder> finders;
-    const auto isSettled = [&](const StatementDescription& description) {
-        finders.back().Accept(description);
-        return !finders.back().DeclareMore();
-    };
     const bool isOne = statements.size() == 1;
-    if (auto& only = *statements.front(); isOne && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
+    if (auto& only = *statements.front(); isOne && !only.IsNew && FindInSums(describer.Sql, only.Kinds).empty()) {
         const auto now = describer.TryDescribing(std::array{only.First.Declared, only.DeclaredTypes});
         if (!now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes) {
-            finders.emplace_back(describer, sql, rules, only);
-            if (isSettled(now[1])) return;
+            finders.emplace_back(describer, rules, only);
+            if (!finders.back().Accept(now[1])) return;
             statements = {};
         }
     }
@@ -254,17 +250,17 @@ void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTy
         auto& known = *statement;
         known = rules.GetUnknown(known.Kinds);
         const auto refused = known.DeclaredTypes;
-        const auto sure = DeclareInSums(describer, sql, known, refusal.has_value());
+        const auto sure = DeclareInSums(describer, known, refusal.has_value());
         if (known.DeclaredTypes != refused) refusal.reset();  // that was about other types
-        finders.emplace_back(describer, sql, rules, known);
-        if (isOne && sure && isSettled(*sure)) return describer.GoOnWith(*sure);
+        finders.emplace_back(describer, rules, known);
+        if (isOne && sure && !finders.back().Accept(*sure)) return describer.GoOnWith(*sure);
     }
     while (!finders.empty()) {
         std::vector<ParameterTypes> types;
         for (const auto& finder : finders) types.push_back(finder.GetTypes());
         const auto all = types.size() > 1 ? describer.TryDescribing(types) : std::vector<StatementDescription>();
-        for (std::size_t i = 0; auto& finder : finders)
-            finder.Accept(all.empty() ? finder.Settle(std::exchange(refusal, {})) : all[i++]);
-        finders.remove_if([](auto& finder) { return !finder.DeclareMore(); });
+        auto next = all.begin();
+        finders.remove_if(
+            [&](auto& finder) { return !finder.Accept(all.empty() ? finder.Settle(std::exchange(refusal, {})) : *next++); });
     }
 }
