@@ -28,11 +28,11 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
     for (auto& marker : sql.Markers) {
         const auto& name = names[marker.Param];
         auto& index = found[marker.Param];
-        const auto isFree = [&](int param) {
-            return EqualsNoCase(params[param].Name, name) && std::ranges::find(found, param) == found.end();
-        };
         if (index < 0 && !marker.HasName && marker.Param < params.Count()) index = marker.Param;
-        for (int param = 0; param < params.Count() && index < 0; ++param) index = isFree(param) ? param : -1;
+        for (int param = 0; param < params.Count() && index < 0; ++param) {
+            const bool hasName = EqualsNoCase(params[param].Name, name);
+            if (hasName && std::ranges::find(found, param) == found.end()) index = param;
+        }
         if (index < 0) {
             index = std::ssize(sql.Params);
             sql.Params.push_back(name);
@@ -82,8 +82,7 @@ void TPgSQLCommand::SetText(std::shared_ptr<const ParsedSql> sql, std::string us
 void TPgSQLCommand::FindParams() {
     if (IsRunning()) return;
     const bool inOrder = SkipParamParsing && !parsed_->IsCall;
-    const auto hasName = [](const auto& param, const auto& name) { return param->Name == name; };
-    if (!inOrder && (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, hasName))) return;
+    if (!inOrder && (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, {}, &TParamDesc::Name))) return;
     auto sql = std::make_shared<ParsedSql>(*parsed_);
     inOrder ? BindInOrder(*sql, Params) : BindToParams(*sql, Params);
     parsed_ = std::move(sql);

@@ -281,8 +281,11 @@ bool StatementRun::HaveSameColumns() const {
 void StatementRun::AddItems(PgRequest& request) const {
     const auto settings = connection_.GetCodecSettings();
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
-    if (!way_.IsDescribed) names[{&GetFirst(), 1}] = AddText(request);
-    if (way_.IsDescribed && known_.size() == 1) names[{&GetFirst(), 1}] = "";  // as which it was described
+    if (!way_.IsDescribed) {
+        names[{&GetFirst(), 1}] = AddText(request);
+    } else if (known_.size() == 1) {
+        names[{&GetFirst(), 1}] = "";  // as which it was described
+    }
     for (const auto& range : ranges_) {
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
             rows = std::min(listRows_, range.End - item);
@@ -342,7 +345,7 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
     formats.reserve((items.End - items.Begin) * count);
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < count; ++i) {
-            const auto& value = params_[sql_.Bound[i]].GetItemValue(item);
+            const auto& value = types_.GetValue(i, item);
             // Bytes for a type that only the program knows have no text.
             const bool takesBinary = areTypesSure ? types[i] == oidBytea || types[i] == 0 || !request.TakesOnlyTexts()
                                                   : value.Get<Bytes>() && !FindBuiltInType(types[i]);

@@ -19,7 +19,7 @@ class TextDescriber {
 public:
     TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result);
 
-    const ParsedSql& Sql;
+    const ParsedSql& Sql;  // the statement, in whose place another text may run
 
     // The request goes on with the text as the unnamed statement. Types that nobody knows yet are looked up first, which takes a
     // request of its own.
