@@ -23,6 +23,7 @@ public:
     TParamDirection Direction = TParamDirection::pdUnknown;
     int Size = 0;
 
+    bool IsInput() const { return !IsOutput() || Direction == TParamDirection::pdInputOutput; }
     bool IsOutput() const { return Direction >= TParamDirection::pdOutput; }
 
     int GetArraySize() const { return static_cast<int>(values_.size()); }

@@ -77,7 +77,8 @@ int SqlLexems::FindMeaning(int code, std::string_view text) const {
     }
     if (text == "=" && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;
     const bool compares = code == kwAnd ? border.IsOneOf({"BETWEEN"})
-                                        : SqlLexem{code}.IsOneOf({kwIs, kwBetween, kwLike, kwILike}) || EqualsNoCase(text, "IN") || EqualsNoCase(text, "OVERLAPS");
+                                        : SqlLexem{code}.IsOneOf({kwIs, kwBetween, kwLike, kwILike}) ||
+                                              EqualsNoCase(text, "IN") || EqualsNoCase(text, "OVERLAPS");
     return compares ? ComparisonCode : code;
 }
 

@@ -105,7 +105,7 @@ TDataType TypeForConverters(const TPgSQLFieldDesc& field) {
             return dtBlob;
         default:
             if (type == dtExtended) return type;
-            return family == PgFamily::Text || family == PgFamily::WideText || HasParts(family) ? dtMemo : dtUnknown;
+            return IsText(family) || HasParts(family) ? dtMemo : dtUnknown;
     }
 }
 

@@ -53,7 +53,6 @@ const PgBuiltInType& TypeOf(std::uint32_t typeOid) {
 }
 
 bool IsTextType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBuiltInType::Text; }
-bool IsIntegerType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBuiltInType::Integer; }
 
 // Numbers
 
@@ -388,10 +387,9 @@ bool ReadsAsMoment(std::int64_t number) {
     return isDate || isTime;
 }
 
-bool IsNumberType(std::uint32_t typeOid) {
-    const auto kind = TypeOf(typeOid).Kind;
-    return kind == PgBuiltInType::Integer || kind == PgBuiltInType::Fraction;
-}
+bool IsIntegerType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBuiltInType::Integer; }
+
+bool IsNumberType(std::uint32_t typeOid) { return IsIntegerType(typeOid) || TypeOf(typeOid).Kind == PgBuiltInType::Fraction; }
 
 bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
     // Bytes are right as they are for every type that the program knows better than the driver.
@@ -434,7 +432,7 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     if (const auto moment = FindMoment(value, typeOid)) {
         if (typeOid == oidDate) return moment->HasDate;
         const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
-        return moment->HasDate ? typeOid == oidTimeStamp || typeOid == oidTimeStampTZ : isTime;
+        return moment->HasDate ? IsTimeStamp(typeOid) : isTime;
     }
     return true;
 }

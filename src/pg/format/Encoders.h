@@ -22,6 +22,7 @@
 bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 
 bool IsNumberType(std::uint32_t typeOid);
+bool IsIntegerType(std::uint32_t typeOid);
 
 bool ReadsAsMoment(std::int64_t number);  // such as 1200 and 20240203, which are a time and a date when they are texts
 

@@ -13,7 +13,7 @@
 
 namespace {
 
-bool IsDate(std::uint32_t typeOid) { return typeOid == oidDate || typeOid == oidTimeStamp || typeOid == oidTimeStampTZ; }
+bool IsDate(std::uint32_t typeOid) { return typeOid == oidDate || IsTimeStamp(typeOid); }
 
 // The server's own ones.
 const PgStyledTypes& GetBuiltInTypes() {

@@ -202,7 +202,7 @@ void PgRequest::Parse(std::string_view statement, std::string_view sql, std::spa
 
 StatementDescription PgRequest::Describe(std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
     struct final : ResultHandler {
-        void OnParameters(std::vector<std::uint32_t> typeOids) override { Result.ParamTypes = std::move(typeOids); }
+        void OnParameters(ParameterTypes types) override { Result.ParamTypes = std::move(types); }
         void OnFields(const TPgSQLItemDescs& fields) override { Result.Columns = fields; }
 
         StatementDescription Result;

@@ -29,9 +29,11 @@ struct TPgSQLItemDesc {
 };
 using TPgSQLItemDescs = std::vector<TPgSQLItemDesc>;
 
+using ParameterTypes = std::vector<std::uint32_t>;  // of $1, $2...
+
 // What the server makes of a text before it runs.
 struct StatementDescription {
-    std::vector<std::uint32_t> ParamTypes;
+    ParameterTypes ParamTypes;
     TPgSQLItemDescs Columns;  // empty when it returns no rows
 };
 
@@ -43,10 +45,10 @@ struct StatementDescription {
 // or comes twice, never gets here.
 class ResultHandler {
 public:
-    virtual void OnParameters(std::vector<std::uint32_t> /*typeOids*/) {}  // after DescribeStatement
-    virtual void OnFields(const TPgSQLItemDescs& /*fields*/) {}            // rows may follow, with none at all too
-    virtual void OnRows(RowBatch& /*rows*/) {}                             // loop over them; what is left over is dropped
-    virtual void OnCopyOut() {}                                            // COPY ... TO STDOUT begins
+    virtual void OnParameters(ParameterTypes /*types*/) {}       // after DescribeStatement
+    virtual void OnFields(const TPgSQLItemDescs& /*fields*/) {}  // rows may follow, with none at all too
+    virtual void OnRows(RowBatch& /*rows*/) {}                   // loop over them; what is left over is dropped
+    virtual void OnCopyOut() {}                                  // COPY ... TO STDOUT begins
     virtual void OnCopyData(std::span<const std::byte> /*piece*/) {}
     virtual void OnComplete(const CommandTag& /*tag*/) {}
     virtual void OnSuspended() {}  // the row limit of an Execute was reached, more rows wait in the portal

@@ -11,8 +11,6 @@
 #include "pg/protocol/Request.h"
 #include "pg/session/ServerPlans.h"
 
-using ParameterTypes = std::vector<std::uint32_t>;  // of $1, $2...
-
 // What a text is for values of certain kinds: how it ran last, or what is taken for granted of a new one.
 struct KnownStatement {
     bool IsNew = true;

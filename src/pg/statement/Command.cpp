@@ -26,20 +26,20 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
     for (const auto& param : params) sql.Params.push_back(param->Name);
     std::vector<int> found(names.size(), -1);
     for (auto& marker : sql.Markers) {
-        const auto place = static_cast<std::size_t>(marker.Param);
-        auto& index = found[place];
-        const auto isFree = [&](int param) {
-            return EqualsNoCase(params[param].Name, names[place]) && std::ranges::find(found, param) == found.end();
-        };
+        const auto& name = names[marker.Param];
+        auto& index = found[marker.Param];
         if (index < 0 && !marker.HasName && marker.Param < params.Count()) index = marker.Param;
-        for (int param = 0; param < params.Count() && index < 0; ++param) index = isFree(param) ? param : -1;
+        for (int param = 0; param < params.Count() && index < 0; ++param) {
+            const bool hasName = EqualsNoCase(params[param].Name, name);
+            if (hasName && std::ranges::find(found, param) == found.end()) index = param;
+        }
         if (index < 0) {
-            index = static_cast<int>(sql.Params.size());
-            sql.Params.push_back(names[place]);
+            index = std::ssize(sql.Params);
+            sql.Params.push_back(name);
         }
         marker.Param = index;
     }
-    for (int& param : sql.Bound) param = found[static_cast<std::size_t>(param)];
+    for (int& param : sql.Bound) param = found[param];
 }
 
 // The text has the server's own markers: $1 is the first parameter that goes there.
@@ -47,7 +47,7 @@ void BindInOrder(ParsedSql& sql, const TParamDescs& params) {
     sql.Bound.clear();
     sql.Params.clear();
     for (const auto& param : params) {
-        if (!param->IsOutput() || param->Direction == TParamDirection::pdInputOutput) sql.Bound.push_back(std::ssize(sql.Params));
+        if (param->IsInput()) sql.Bound.push_back(std::ssize(sql.Params));
         sql.Params.push_back(param->Name);
     }
 }
@@ -82,8 +82,7 @@ void TPgSQLCommand::SetText(std::shared_ptr<const ParsedSql> sql, std::string us
 void TPgSQLCommand::FindParams() {
     if (IsRunning()) return;
     const bool inOrder = SkipParamParsing && !parsed_->IsCall;
-    const auto hasName = [](const auto& param, const auto& name) { return param->Name == name; };
-    if (!inOrder && (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, hasName))) return;
+    if (!inOrder && (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, {}, &TParamDesc::Name))) return;
     auto sql = std::make_shared<ParsedSql>(*parsed_);
     inOrder ? BindInOrder(*sql, Params) : BindToParams(*sql, Params);
     parsed_ = std::move(sql);
@@ -164,7 +163,7 @@ void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
 }
 
 int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
-    const int markers = std::clamp(static_cast<int>(parsed_->Markers.size()), 1, MaxParameters);
+    const int markers = std::clamp<int>(parsed_->Markers.size(), 1, MaxParameters);
     const int limit = MaxParameters / markers;
     if (iterations <= limit) return iterations;
     int part = 1, rest = iterations;
@@ -232,7 +231,7 @@ std::optional<PgSideReaders::Watch> KeepTablesFree(TPgSQLConnection& connection,
     auto& readers = connection.GetSession()->SideReaders;
     if (!readers.Any()) return std::nullopt;
     if (!sql.IsQuery() || !sql.CallsOnlyKnownFunctions) readers.LeaveTables();
-    return std::optional<PgSideReaders::Watch>(std::in_place, readers, connection.GetProtocol().GetProcessID());
+    return std::make_optional<PgSideReaders::Watch>(readers, connection.GetProtocol().GetProcessID());
 }
 
 // The server does not report what such a statement has set.
@@ -313,8 +312,8 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     if (isLong) transaction.ReleaseSavepoint(savepoint);
 }
 
-std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
-    std::vector<std::uint32_t> types;
+ParameterTypes TPgSQLCommand::GetDeclaredTypes() const {
+    ParameterTypes types;
     if (!DescribeParamTypes) return types;
     for (const int index : parsed_->Bound) types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
     return types;
@@ -340,11 +339,11 @@ std::optional<TParamDescs> TPgSQLCommand::SendBlobs(int item, int items) {
 
     for (const int param : parsed_->Bound)
         Params[param].GetItemValue(item + items - 1);  // raises if missing, before any is stored
-    const auto described = needsTypes && !UsesSimpleProtocol() ? Describe().ParamTypes : std::vector<std::uint32_t>();
+    const auto described = needsTypes && !UsesSimpleProtocol() ? Describe().ParamTypes : ParameterTypes();
     TParamDescs sent;
     for (const auto& param : Params) {
         std::uint32_t type = param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType);
-        const auto marker = static_cast<std::size_t>(std::ranges::find(parsed_->Bound, sent.Count()) - parsed_->Bound.begin());
+        const std::size_t marker = std::ranges::find(parsed_->Bound, sent.Count()) - parsed_->Bound.begin();
         if (marker < described.size()) type = connection_.GetTypes().GetWireType(described[marker]);
         std::vector<Variant> values;
         for (const auto& value : getItems(param)) values.push_back(GetSentValue(value, type, connection_));

@@ -133,7 +133,7 @@ private:
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items);
     std::optional<TParamDescs> SendBlobs(int item, int items);
-    std::vector<std::uint32_t> GetDeclaredTypes() const;
+    ParameterTypes GetDeclaredTypes() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
 
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);

@@ -80,7 +80,7 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
     CallWriter writer(routine, name, call.HasSchema, hasOneValue && !(mayChange && routine.CanBeTable()));
     TParamDescs params;
     std::vector<int> arguments;
-    std::vector<std::uint32_t> types;
+    ParameterTypes types;
     const auto add = [&](const PgRoutineParam& param, const PgRoutineParam& type, TParamDirection direction, int argument) {
         writer.Sql.Params.push_back(GetFreeName(param.Label, writer.Sql.Params));
         params.Add(std::make_unique<TParamDesc>(writer.Sql.Params.back())).Direction = direction;
@@ -111,12 +111,10 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
 }
 
 void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view name) {
-    const auto outputs = std::ranges::count_if(Params, [](const auto& param) { return param->IsOutput(); });
-    CallWriter writer(routine, name, true, outputs == 1);
+    CallWriter writer(routine, name, true, std::ranges::count_if(Params, &TParamDesc::IsOutput) == 1);
     for (const auto& param : Params) {
         writer.Sql.Params.push_back(param->Name);
-        const bool isPassed = routine.IsProcedure || !param->IsOutput() || param->Direction == pdInputOutput;
-        if (isPassed) writer.Pass(GetTypeNameAt(routine, writer.Sql.Markers.size()));
+        if (routine.IsProcedure || param->IsInput()) writer.Pass(GetTypeNameAt(routine, writer.Sql.Markers.size()));
     }
     SetCall(std::move(writer.Sql), writer.UserText);
 }
@@ -165,7 +163,7 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     call.HasSchema = !isFoundByName || !PgSQLInfo.SplitObjectName(routineName).Schema.empty();
     const auto sources = SetCall(call, routineName, true);
     for (std::size_t i = 0; i < sources.size(); ++i) {
-        if (sources[i] >= 0) Params[static_cast<int>(i)].SetValue(arguments[static_cast<std::size_t>(sources[i])].Value);
+        if (sources[i] >= 0) Params[i].SetValue(arguments[sources[i]].Value);
     }
     if (isFoundByName && !isCallKnown_) known.Remember(routineName, changes, std::move(found));
     return sources;

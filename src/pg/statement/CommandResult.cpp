@@ -9,7 +9,7 @@ void CommandResult::Restart() {
     Counts.clear();
 }
 
-void CommandResult::OnParameters(std::vector<std::uint32_t> typeOids) { Descriptions.push_back({std::move(typeOids), {}}); }
+void CommandResult::OnParameters(ParameterTypes types) { Descriptions.push_back({std::move(types), {}}); }
 
 void CommandResult::OnFields(const TPgSQLItemDescs& fields) {
     HasFields = returnsRows_ = true;

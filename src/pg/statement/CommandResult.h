@@ -27,7 +27,7 @@ public:
     void Restart();                                      // nothing has run yet, and the statement is sent again
     virtual void Finish() {}                             // all has been read, and the session is ready for questions
 
-    void OnParameters(std::vector<std::uint32_t> typeOids) override;
+    void OnParameters(ParameterTypes types) override;
     void OnFields(const TPgSQLItemDescs& fields) override;
     void OnRows(RowBatch&) override { returnsRows_ = true; }  // in a batch only the first run is described
     void OnComplete(const CommandTag& tag) override;

@@ -1,21 +1,19 @@
 #include "pg/statement/InsertList.h"
 
+#include "pg/protocol/PlainStatement.h"
+#include "runtime/Text.h"
 #include "sql/PgDialect.h"
 
 std::string RepeatValues(const ParsedSql& insert, int rows) {
-    const auto& sql = insert.Text;
-    auto text = sql.substr(0, insert.ValuesStart);
-    for (int row = 0; row < rows; ++row) {
-        if (row > 0) text += ',';
-        const auto firstNumber = row * std::ssize(insert.Bound);
-        auto copied = insert.ValuesStart;
-        for (const auto& marker : insert.Markers) {
-            text.append(sql, copied, marker.Start - copied).append("$").append(std::to_string(firstNumber + marker.Number));
-            copied = marker.End;
-        }
-        text.append(sql, copied, insert.ValuesEnd - copied);
+    const auto& text = insert.Text;
+    const PlainStatement row(text.substr(insert.ValuesStart, insert.ValuesEnd - insert.ValuesStart), insert.HasEscapes);
+    std::vector<std::string> markers(row.ParamCount);
+    std::string values;
+    for (int count = 0, number = 0; count < rows; ++count) {
+        for (auto& marker : markers) marker = '$' + std::to_string(++number);
+        AddToList(values, row.WithValues(markers), ",");
     }
-    return text.append(sql, insert.ValuesEnd);
+    return text.substr(0, insert.ValuesStart) + values + text.substr(insert.ValuesEnd);
 }
 
 // A trigger or rule of the user's own sees the table between two rows, and may refuse the second one for what the first has done.

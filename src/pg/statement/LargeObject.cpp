@@ -104,8 +104,8 @@ void TPgSQLLargeObject::WriteAt(std::size_t position, std::span<const std::byte>
     while (!from.empty()) {
         const std::int32_t written = Server().LOWrite(descriptor_, from.first(std::min(from.size(), PieceSize)));
         if (written <= 0) throw Exception("The server did not store the large object");
-        from = from.subspan(static_cast<std::size_t>(written));
-        position_ += static_cast<std::size_t>(written);
+        from = from.subspan(written);
+        position_ += written;
     }
 }
 
@@ -258,7 +258,7 @@ void TPgSQLLargeObject::Cancel() {
 std::size_t TPgSQLLargeObject::GetSize() {
     if (ReadsMemory()) return TBlob::GetSize();
     std::size_t size = 0;
-    WithObject([&] { size = position_ = static_cast<std::size_t>(Server().LOSeek(descriptor_, 0, FromEnd)); });
+    WithObject([&] { size = position_ = Server().LOSeek(descriptor_, 0, FromEnd); });
     return size;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <ranges>
 #include <span>
 
 #include "data/CellValue.h"
@@ -23,14 +24,12 @@ std::vector<const Item*> GetFirstRows(const RowReader& reader, int runs) {
     std::vector<const Item*> first;
     std::size_t next = 0;
     for (int run = 0; run < runs; ++run) {
-        const auto count = areLists ? 1 : static_cast<std::size_t>(reader.Counts[static_cast<std::size_t>(run)]);
+        const auto count = areLists ? 1 : reader.Counts[run];
         first.push_back(count > 0 && next < rows.size() ? rows[next] : nullptr);
         next += count;
     }
     return first;
 }
-
-bool IsText(PgFamily family) { return family == PgFamily::Text || family == PgFamily::WideText; }
 
 // Whether such a parameter has room for digits that a float has not.
 bool HoldsAllDigits(PgFamily family) { return family == PgFamily::Integer || family == PgFamily::Decimal || IsText(family); }
@@ -68,15 +67,13 @@ void CheckType(const TPgSQLCommand& command, const TParamDesc& param, const TFie
 // The values get places from `place` on, or behind the others. Those of other runs and rows stay, or go.
 void Read(const TPgSQLCommand& command, const RowReader& reader, std::span<const Item* const> rows,
           std::optional<std::size_t> place, bool keepsOthers) {
+    auto outputs = command.Params | std::views::filter(&TParamDesc::IsOutput);
     std::vector<std::string> names;
-    for (const auto& param : command.Params) {
-        if (param->IsOutput()) names.push_back(command.GetParsedSQL()->IsCall ? param->Name : std::string());
-    }
+    for (const auto& param : outputs) names.push_back(command.GetParsedSQL()->IsCall ? param->Name : std::string());
     const auto& records = reader.GetRecords();
     const auto columns = FindOutputs(names, records.Fields);
     auto column = columns.begin();
-    for (const auto& param : command.Params) {
-        if (!param->IsOutput()) continue;
+    for (const auto& param : outputs) {
         const auto* field = *column++;
         if (field && !records.Items.empty()) CheckType(command, *param, *field);
         auto values = keepsOthers ? param->GetValues() : std::vector<Variant>();
@@ -96,7 +93,7 @@ void Read(const TPgSQLCommand& command, const RowReader& reader, std::span<const
 }  // namespace
 
 bool WantsOutputs(const TPgSQLCommand& command) {
-    return command.SetsOutputs && std::ranges::any_of(command.Params, [](const auto& param) { return param->IsOutput(); });
+    return command.SetsOutputs && std::ranges::any_of(command.Params, &TParamDesc::IsOutput);
 }
 
 void SetOutputs(const TPgSQLCommand& command, const RowReader& reader, const RunOptions& options) {

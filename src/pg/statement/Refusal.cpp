@@ -35,7 +35,7 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     const std::string_view code = error.ErrorCode;
     std::string message = error.what();
     const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
-    const auto place = CutToCharacters(sql.Text, static_cast<std::size_t>(std::max(error.Position, 1) - 1)).size();
+    const auto place = CutToCharacters(sql.Text, std::max(error.Position, 1) - 1).size();
     // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
     const int clause = code == "42803" ? kwGroup : code == "42P10" ? kwDistinct : 0;
     if (clause != 0 && ComesAgain(sql, params, item, place, clause))
@@ -57,7 +57,7 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
         --marker;
     }
     if (sql.Text.compare(marker->End, 2, "::") == 0 && !isMisplaced) return message;
-    const auto name = marker->HasName ? ':' + sql.Params[static_cast<std::size_t>(marker->Param)] : "?";
+    const auto name = marker->HasName ? ':' + sql.Params[marker->Param] : "?";
     const auto number = '$' + std::to_string(marker->Number);
     const auto named = message.find(number);
     if (named != message.npos && (isMisplaced || marker->HasName)) message.replace(named, number.size(), name);

@@ -75,9 +75,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     KeepLayout(columns);
 }
 
-TPgSQLFieldDesc& RowReader::FieldOf(std::size_t column) const {
-    return static_cast<TPgSQLFieldDesc&>(storage_->Fields[static_cast<int>(column)]);
-}
+TPgSQLFieldDesc& RowReader::FieldOf(std::size_t column) const { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[column]); }
 
 void RowReader::SetSettings(const CodecSettings& settings) {
     settings_ = settings;
@@ -104,7 +102,7 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
     const auto decoder = FindDecoder(field.DataType, type.WireType, !field.TextFormat);
     if (!decoder && field.TextFormat) throw Exception("The driver has no decoder for the type of column " + field.ActualName);
     if (!decoder) return false;
-    readers_[static_cast<std::size_t>(field.ActualFieldNo)].Decode = decoder;
+    readers_[field.ActualFieldNo].Decode = decoder;
     keepsRows_ |= !IsInline(FamilyOf(field.DataType)) || type.WireType == oidNumeric;
     return true;
 }
@@ -127,8 +125,7 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
 
 // Only for columns of built-in types: what another type is may change.
 void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
-    const auto isBuiltIn = [](const auto& column) { return FindBuiltInType(column.TypeOID) != nullptr; };
-    if (!Layout || !std::ranges::all_of(columns, isBuiltIn)) return;
+    if (!Layout || !std::ranges::all_of(columns, FindBuiltInType, &TPgSQLItemDesc::TypeOID)) return;
     *Layout = {columns, connection_.GetTypes().Options, storage_->Fields, readers_, keepsRows_};
 }
 
@@ -139,7 +136,7 @@ void RowReader::OnRows(RowBatch& rows) {
     if (storage_->Items.empty() && rows_.empty()) ReserveFor(rows);
     const auto* start = rows.Position();
     for (std::span<const std::byte> row; rows.Next(row);) AddRow(row);
-    untoldSize_ += static_cast<std::size_t>(rows.Position() - start);
+    untoldSize_ += rows.Position() - start;
     WantsWait = OnRowsReady && !waits_ && (storage_->Items.size() >= told_ + EarlyRows || untoldSize_ >= EarlySize);
 }
 
@@ -342,9 +339,9 @@ void RowReader::FindStyledColumns() {
         if (!field->IsColumn()) continue;
         const auto& column = static_cast<const TPgSQLFieldDesc&>(*field);
         const auto family = FamilyOf(column.Stored().DataType);
-        const bool isText = family == PgFamily::Text || family == PgFamily::WideText || HasParts(family);  // not a date itself
+        const bool isText = IsText(family) || HasParts(family);  // not a date itself
         if (!isText || !IsRestyled(column)) continue;
-        readers_[static_cast<std::size_t>(column.ActualFieldNo)].StyledType = column.TypeOID;
+        readers_[column.ActualFieldNo].StyledType = column.TypeOID;
         types.push_back(column.TypeOID);
     }
     auto& known = connection_.GetTypes();
@@ -359,8 +356,8 @@ void RowReader::ReadStyled(std::string_view value, std::uint32_t type, Decoder d
     auto settings = settings_;
     settings.ClientEncoding = nullptr;
     settings.InputOrder = settings.DateOrder;  // the server may write the month first and read the year first
-    auto text = std::string(value);
-    if (settings_.ClientEncoding) text = settings_.ClientEncoding->Decode(AsBytes(text), Encoding::Unmappable::Raise);
+    const auto* encoding = settings_.ClientEncoding;
+    const auto text = encoding ? encoding->Decode(AsBytes(value), Encoding::Unmappable::Raise) : std::string(value);
     auto& memory = storage_->Memory;
     decode(memory.Copy(Restyle(text, type, settings)), cell, {settings, memory});
 }

@@ -41,7 +41,7 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
     const bool isPlain = &text == &sql_.Text && declaredTypes.empty();
     if (isPlain) AskForLists();
     SplitItems(isPlain);
-    if (!isPlain || !InOneTrip()) RunDescribed(text, declaredTypes);
+    if (!isPlain || !FindWayAtOnce() || !InOneTrip()) RunDescribed(text, declaredTypes);
 }
 
 void StatementRun::SplitItems(bool areRemembered) {
@@ -101,8 +101,7 @@ bool StatementRun::FindWayAtOnce() {
             sql_.Type != TParsedSQLType::qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode && status_ != 'E';
     }
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
-        const bool declares = HasAny(ranges_.front().Types);
-        way_.TriesText = declares || types_.MayMissTypes();
+        way_.TriesText = HasAny(ranges_.front().Types) || types_.MayMissTypes();
         way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
         way_.IsTrial = way_.MayBeRefused && status_ == 'T';
     }
@@ -118,9 +117,8 @@ bool StatementRun::FindWayAtOnce() {
 
 // False when nothing has run, because the statement must be described first.
 bool StatementRun::InOneTrip() {
-    if (!FindWayAtOnce()) return false;
     auto& known = GetFirst();
-    std::optional<PgRequest> request(std::in_place, protocol_, result_);
+    auto request = std::make_optional<PgRequest>(protocol_, result_);
     request->NeedsServer = options_.Items > 1 || known.NeedsServer;
     connection_.GetInternalTransaction().AddBegin(*request);
     auto& floats = connection_.GetSession()->Floats;
@@ -203,7 +201,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
     TextDescriber describer(connection_, sql_, text, result_);
     try {
         if (declaredTypes.empty()) {
-            FindTypes(describer, sql_, types_, known_, refusal_);
+            FindTypes(describer, types_, known_, refusal_);
         } else {
             const auto description = describer.Describe(declaredTypes);
             for (const auto& known : known_) {
@@ -267,7 +265,7 @@ void StatementRun::AskForLists() {
     if (!TryAsking(protocol_, GetListQuestion(sql_), answer, sql_.Text)) return;
     const auto& description = answer.Descriptions.back();
     if (description.ParamTypes.size() == sql_.Bound.size()) LearnPlain(description);
-    const int markers = std::max(static_cast<int>(sql_.Bound.size()), 1);
+    const int markers = std::max<int>(sql_.Bound.size(), 1);
     if (answer.MayTakeThem) listRows_ = std::min(MaxListRows, MaxParameters / markers);
 }
 
@@ -283,8 +281,11 @@ bool StatementRun::HaveSameColumns() const {
 void StatementRun::AddItems(PgRequest& request) const {
     const auto settings = connection_.GetCodecSettings();
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
-    if (!way_.IsDescribed) names[{&GetFirst(), 1}] = AddText(request);
-    if (way_.IsDescribed && known_.size() == 1) names[{&GetFirst(), 1}] = "";  // as which it was described
+    if (!way_.IsDescribed) {
+        names[{&GetFirst(), 1}] = AddText(request);
+    } else if (known_.size() == 1) {
+        names[{&GetFirst(), 1}] = "";  // as which it was described
+    }
     for (const auto& range : ranges_) {
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
             rows = std::min(listRows_, range.End - item);
@@ -341,10 +342,10 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
     const bool areTypesSure = way_.IsDescribed && !(items.Known->NeedsServer && protocol_.GetLent());
     const auto count = types.size();
     std::vector<std::int16_t> formats;
-    formats.reserve(static_cast<std::size_t>(items.End - items.Begin) * count);
+    formats.reserve((items.End - items.Begin) * count);
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < count; ++i) {
-            const auto& value = params_[sql_.Bound[i]].GetItemValue(item);
+            const auto& value = types_.GetValue(i, item);
             // Bytes for a type that only the program knows have no text.
             const bool takesBinary = areTypesSure ? types[i] == oidBytea || types[i] == 0 || !request.TakesOnlyTexts()
                                                   : value.Get<Bytes>() && !FindBuiltInType(types[i]);
@@ -355,19 +356,18 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
     const auto* format = formats.data();
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < count; ++i) {
-            const bool isBinary = *format++ == BinaryFormat;
-            WriteValue(out, sql_.Bound[i], item, isBinary ? types[i] : GetLastingForm(types[i]), isBinary, settings);
+            WriteValue(out, i, item, types[i], *format++ == BinaryFormat, settings);
         }
     }
     request.EndBind(way_.Formats);
 }
 
-void StatementRun::WriteValue(ByteBuffer& out, int param, int item, std::uint32_t type, bool isBinary,
+void StatementRun::WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary,
                               const CodecSettings& settings) const {
-    const auto& desc = params_[param];
+    const auto& desc = params_[sql_.Bound[param]];
     const auto& value = desc.GetItemValue(item);
     try {
-        WriteParam(out, value, type, isBinary, settings);
+        WriteParam(out, value, isBinary ? type : GetLastingForm(type), isBinary, settings);
     } catch (const EConvertError& error) {
         Forget();  // by now another type may take the value
         std::string message = "Parameter \"" + desc.Name + '"';

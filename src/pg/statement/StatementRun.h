@@ -85,7 +85,8 @@ private:
     std::string AddText(PgRequest& request) const;
     void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
               const CodecSettings& settings) const;
-    void WriteValue(ByteBuffer& out, int param, int item, std::uint32_t type, bool isBinary, const CodecSettings& settings) const;
+    void WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary,
+                    const CodecSettings& settings) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;

@@ -9,6 +9,7 @@
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 
+using enum MarkerPlace;
 using enum TParsedSQLType;
 
 namespace {
@@ -27,40 +28,34 @@ bool HasStyle(std::uint32_t typeOid) {
 // Other numbers cost no more as texts.
 bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasStyle(typeOid)) || typeOid == oidBool; }
 
-bool IsInteger(std::uint32_t type) { return type == oidInt2 || type == oidInt4 || type == oidInt8 || type == oidOid; }
-
-bool IsCalculatedWith(MarkerPlace place) {
-    return place == MarkerPlace::Argument || place == MarkerPlace::Moment || place == MarkerPlace::Operand ||
-           place == MarkerPlace::Alone;
-}
+bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == Moment || place == Operand || place == Alone; }
 
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
     const auto own = TypeOfKind(kind);
     switch (place) {
-        case MarkerPlace::Column:
+        case Column:
             return 0;
-        case MarkerPlace::Cast:
-        case MarkerPlace::Compared: {
-            const bool isCompared = place == MarkerPlace::Compared;
+        case Cast:
+        case Compared: {
+            const bool isCompared = place == Compared;
             if (inferred == 0) return isCompared && (own == oidBool || own == oidInt8) ? own : 0;
-            const bool isRounded = IsInteger(inferred) || inferred == oidDate || (isCompared && kind == LargeFloat);
+            const bool isRounded = IsIntegerType(inferred) || inferred == oidDate || (isCompared && kind == LargeFloat);
             return isRounded ? GetOwnType(inferred, kind, isCompared) : 0;
         }
-        case MarkerPlace::Anything:
+        case Anything:
             return kind == 0 ? std::uint32_t{oidText} : own;
-        case MarkerPlace::Alone:
+        case Alone:
             return own;
-        case MarkerPlace::Moment:
+        case Moment:
             if (kind == 0) return oidTimeStampTZ;
             [[fallthrough]];
-        case MarkerPlace::Operand:
-        case MarkerPlace::Argument:
+        case Operand:
+        case Argument:
             // The server may want a numeric instead of a float8, and bytes for a type of the program's own.
             if (inferred == 0) return own == oidFloat8 || own == oidBytea ? 0 : own;
-            if (inferred == oidFloat4 && place == MarkerPlace::Argument && kind == oidFloat8)
-                return 0;  // a function takes a real
+            if (inferred == oidFloat4 && place == Argument && kind == oidFloat8) return 0;  // a function takes a real
             return GetOwnType(inferred, kind, false);
-        case MarkerPlace::Expression:
+        case Expression:
             if (inferred == 0) return own == oidInt4 || own == oidInt8 || own == oidBool ? own : 0;
             if (inferred == oidDate && own == oidTimeStampTZ) return own;  // that of another value, which may become a moment
             return GetOwnType(inferred, kind, true);
@@ -87,7 +82,7 @@ bool StatementTypes::MayRefuseValues(int item) const {
 
 bool StatementTypes::IsLeftToServer(std::size_t param) const {
     const auto place = GetPlace(param);
-    return place == MarkerPlace::Column || place == MarkerPlace::Cast || place == MarkerPlace::Compared;
+    return place == Column || place == Cast || place == Compared;
 }
 
 ParameterTypes StatementTypes::GetKinds(int item) const {
@@ -95,7 +90,7 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
     for (std::size_t i = 0; i < kinds.size(); ++i) {
         const auto place = GetPlace(i);
         const auto& value = GetValue(i, item);
-        const bool isStored = place == MarkerPlace::Column || (place == MarkerPlace::Cast && value.Get<std::int64_t>());
+        const bool isStored = place == Column || (place == Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
     }
     return kinds;
@@ -109,7 +104,7 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
         const bool isExact = i < sql_.Places.size() && sql_.Places[i].IsExact && kinds[i] == oidFloat8;
         types[i] = isExact ? std::uint32_t{oidNumeric} : ChooseType(GetPlace(i), kinds[i], type);
-        if (kinds[i] != 0 || GetPlace(i) != MarkerPlace::Operand || FindElementType(type) == 0) continue;
+        if (kinds[i] != 0 || GetPlace(i) != Operand || FindElementType(type) == 0) continue;
         // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first for an array.
         const auto other = inferred[FindBesideColumn(i)];
         if (FindElementType(connection_.GetTypes().GetWireType(other)) == 0) types[i] = other;
@@ -120,7 +115,7 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
 // Another marker of that name, whose type a column tells, or else the same one.
 std::size_t StatementTypes::FindBesideColumn(std::size_t param) const {
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        const bool isBeside = GetPlace(i) == MarkerPlace::Compared || GetPlace(i) == MarkerPlace::Column;
+        const bool isBeside = GetPlace(i) == Compared || GetPlace(i) == Column;
         if (isBeside && sql_.Bound[i] == sql_.Bound[param]) return i;
     }
     return param;
@@ -149,15 +144,14 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
     auto& formats = known.ResultFormats;
     formats.clear();
     known.HasStyles = false;
-    const auto& columns = description.Columns;
-    const bool isWide = columns.size() > MaxBinaryColumns;
-    for (const auto& column : columns) {
+    known.Columns = description.Columns;
+    const bool isWide = known.Columns.size() > MaxBinaryColumns;
+    for (const auto& column : known.Columns) {
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
         known.HasStyles |= isBinary && HasStyle(column.TypeOID);
         known.NeedsServer |= isOfServer(column.TypeOID);
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
-    known.Columns = columns;
     const bool areSame = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
     if (areSame && !formats.empty()) formats.resize(1);  // right however many columns there are
 }
@@ -173,8 +167,7 @@ bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
 KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     KnownStatement unknown;
     unknown.Kinds = std::move(kinds);
-    unknown.DeclaredTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
-    unknown.First.Declared = unknown.DeclaredTypes;
+    unknown.First.Declared = unknown.DeclaredTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
     constexpr TParsedSQLType silent[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete};
     unknown.HasStyles = !sql_.IsShow && std::ranges::find(silent, sql_.Type) == std::end(silent);
     return unknown;
@@ -189,7 +182,7 @@ std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStateme
     if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return std::nullopt;
     auto types = known.DeclaredTypes;
     // The names of the text may mean other tables by now. What was declared for the last ones may not suit these.
-    if (!known.IsNew && known.Changes != protocol_.CountChanges() && types != Choose(known.Kinds, {})) return std::nullopt;
+    if (known.Changes != protocol_.CountChanges() && types != Choose(known.Kinds, {})) return std::nullopt;
     for (std::size_t i = 0; i < types.size(); ++i) {
         for (int next = item; next < end; ++next) {
             if (!FitsAtOnce(known, i, GetValue(i, next), types[i])) return std::nullopt;
@@ -204,19 +197,18 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
     const bool mayBeArray = known.IsNew && (value.IsNull() || (text && text->find_first_of("{[") != text->npos));
-    if (mayBeArray && place == MarkerPlace::Operand && FindBesideColumn(param) != param) return false;  // or an item of one
+    if (mayBeArray && place == Operand && FindBesideColumn(param) != param) return false;     // or an item of one
     if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
     if (type == 0 && number && known.IsNew) {
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
         const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
-        if (place == MarkerPlace::Column && (*number < 0 || isMoment)) type = oidInt8;
-        if (place == MarkerPlace::Compared && isMoment) type = oidInt4;
+        if (place == Column && (*number < 0 || isMoment)) type = oidInt8;
+        if (place == Compared && isMoment) type = oidInt4;
     }
-    const auto isForAnyTable = [=](auto kind) {
-        return kind == 0 || IsInteger(kind) || (place == MarkerPlace::Column && IsNumberType(TypeOfKind(kind)));
-    };
-    if (type == 0 && known.Changes != protocol_.CountChanges() && !isForAnyTable(GetKind(value))) return false;
-    if (type == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;  // a column with a zone would get another moment
+    const auto kind = GetKind(value);
+    const bool isForAnyTable = kind == 0 || IsIntegerType(kind) || (place == Column && IsNumberType(TypeOfKind(kind)));
+    if (type == 0 && known.Changes != protocol_.CountChanges() && !isForAnyTable) return false;
+    if (type == oidTimeStamp && kind == oidTimeStampTZ) return false;  // a column with a zone would get another moment
     const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
     const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&

@@ -37,6 +37,7 @@ public:
         if (param < sql_.Places.size()) return sql_.Places[param].Kind;
         return sql_.MayStore ? MarkerPlace::Column : MarkerPlace::Expression;
     }
+    const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;
     bool IsLeftToServer(std::size_t param) const;  // until it infers a type that would round the value
@@ -64,7 +65,6 @@ public:
 private:
     std::size_t FindBesideColumn(std::size_t param) const;
     bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;
-    const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
 
     const ParsedSql& sql_;
     const TParamDescs& params_;

@@ -8,6 +8,8 @@
 #include "pg/statement/TextDescriber.h"
 #include "pg/values/TypeCodes.h"
 
+using enum MarkerPlace;
+
 namespace {
 
 // A difference of moments is none.
@@ -27,10 +29,12 @@ std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::
     std::string text;
     std::size_t copied = 0;
     for (const auto& marker : sql.Markers) {
-        const auto param = static_cast<std::size_t>(marker.Number) - 1;
-        const bool isGone = marker.Start < copied;
-        if (isGone) types[param] = oidText;
-        if (isGone || !std::ranges::binary_search(params, param)) continue;
+        const std::size_t param = marker.Number - 1;
+        if (marker.Start < copied) {
+            types[param] = oidText;
+            continue;
+        }
+        if (!std::ranges::binary_search(params, param)) continue;
         types[param] = 0;
         if (!replacesAll && !IsSum(sql.Places[param], kinds[param])) continue;
         const auto [first, last] = FindSum(lexems, lexems.FindAt(marker.Start));
@@ -42,12 +46,10 @@ std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::
     return text.append(sql.Text, copied);
 }
 
-bool IsMoment(std::uint32_t type) { return type == oidTimeStamp || type == oidTimeStampTZ; }
-
 // What a value is declared as that the server takes for the inferred type in the place of its sum. 0 where that is no matter.
 std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {
     const bool isDay = kind == 0 ? place.IsBesideConstants : kind == oidDate;
-    if (isDay && place.Kind == MarkerPlace::Alone && IsMoment(inferred)) return oidDate;  // no number is added to a moment
+    if (isDay && place.Kind == Alone && IsTimeStamp(inferred)) return oidDate;  // no number is added to a moment
     if (kind != 0) return inferred == oidTimeStampTZ ? inferred : 0;
     return inferred == oidInt2 ? std::uint32_t{oidInt4} : inferred;
 }
@@ -62,14 +64,14 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
         const bool isNaive = kinds[i] == oidTimeStamp || kinds[i] == oidDate;
-        const bool isValue = isNaive && (place.Kind == MarkerPlace::Compared || place.Kind == MarkerPlace::Expression);
+        const bool isValue = isNaive && (place.Kind == Compared || place.Kind == Expression);
         hasDay |= isValue && kinds[i] == oidDate;
-        hasLocal |= (isValue || place.Kind == MarkerPlace::Column) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
+        hasLocal |= (isValue || place.Kind == Column) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
         const bool isText = kinds[i] == 0 && place.IsInSum && (place.IsBesideConstants || isRefused);
-        if (isText || (isNaive && (place.IsInSum || place.Kind == MarkerPlace::Operand))) params.push_back(i);
+        if (isText || (isNaive && (place.IsInSum || place.Kind == Operand))) params.push_back(i);
     }
     std::erase_if(params, [&](auto param) {
-        const bool takesDays = kinds[param] == oidDate && sql.Places[param].Kind == MarkerPlace::Alone;
+        const bool takesDays = kinds[param] == oidDate && sql.Places[param].Kind == Alone;
         return kinds[param] != 0 && !(takesDays ? hasDay : hasLocal);
     });
     return params;
@@ -77,31 +79,31 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
 
 void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types) {
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
-        if (kinds[i] == oidDate && sql.Places[i].Kind == MarkerPlace::Compared) types[i] = oidDate;
+        if (kinds[i] == oidDate && sql.Places[i].Kind == Compared) types[i] = oidDate;
     }
 }
 
-std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, KnownStatement& known,
-                                                  bool isRefused) {
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, bool isRefused) {
+    const auto& sql = describer.Sql;
     const auto asked = FindInSums(sql, known.Kinds, isRefused);
     if (asked.empty()) return std::nullopt;
     auto types = known.DeclaredTypes;
     const auto ask = [&](const auto& params, bool replacesAll) {
         const auto text = ReplaceSums(sql, known.Kinds, params, replacesAll, types);
-        return describer.TryDescribing({&types, 1}, &text);
+        return describer.TryDescribing(types, &text);
     };
-    auto descriptions = ask(asked, false);
-    bool isClear = !descriptions.empty();
+    auto description = ask(asked, false);
+    bool isClear = description.has_value();
     if (!isClear && IsAboutTypes(describer.GetRefusal().ErrorCode)) {
         // Another value may be refused with its type, and beside an interval the server takes a moment for one.
         isRefused = true;
         types.assign(types.size(), 0);
-        descriptions = ask(FindInSums(sql, known.Kinds, isRefused), true);
+        description = ask(FindInSums(sql, known.Kinds, isRefused), true);
     }
     // A statement such as CREATE VIEW takes no values.
-    if (descriptions.empty() || descriptions[0].ParamTypes.size() != types.size()) return std::nullopt;
+    if (!description || description->ParamTypes.size() != types.size()) return std::nullopt;
 
-    auto& inferred = descriptions[0].ParamTypes;
+    auto& inferred = description->ParamTypes;
     for (const auto param : FindInSums(sql, known.Kinds, isRefused, inferred)) {
         const auto type = types[param] != oidText ? ChooseType(sql.Places[param], known.Kinds[param], inferred[param]) : 0;
         if (type != 0) known.DeclaredTypes[param] = type;
@@ -110,11 +112,11 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, cons
     for (const auto param : asked) {
         const auto& place = sql.Places[param];
         const auto type = known.DeclaredTypes[param];
-        const bool isSure = type == oidDate || (IsMoment(type) && place.Kind == MarkerPlace::Operand);
+        const bool isSure = type == oidDate || (IsTimeStamp(type) && place.Kind == Operand);
         isClear &= IsSum(place, known.Kinds[param]) ? place.IsBesideConstants && isSure : type == inferred[param];
     }
     for (std::size_t i = 0; i < inferred.size(); ++i) {
         if (known.DeclaredTypes[i] != 0) inferred[i] = known.DeclaredTypes[i];
     }
-    return isClear ? std::optional(descriptions[0]) : std::nullopt;
+    return isClear ? description : std::nullopt;
 }

@@ -23,5 +23,4 @@ void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTyp
 
 // Asks the server what these would be in the place of the whole sum, and notes the types to declare. Returns the description of
 // the text when that is sure by then: a date and an interval make a moment.
-std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, const ParsedSql& sql, KnownStatement& known,
-                                                  bool isRefused);
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, bool isRefused);

@@ -11,7 +11,7 @@
 #include "sql/ParsedSql.h"
 
 TextDescriber::TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result)
-    : connection_(connection), sql_(sql), text_(text), result_(result) {
+    : Sql(sql), connection_(connection), text_(text), result_(result) {
     Begin();
 }
 
@@ -27,7 +27,7 @@ StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes
 }
 
 void TextDescriber::GoOnWith(const StatementDescription& description, bool isParsed) {
-    if (description.ParamTypes.size() != sql_.Bound.size()) {
+    if (description.ParamTypes.size() != Sql.Bound.size()) {
         const bool takesNone = description.ParamTypes.empty();
         throw Exception(std::string("Invalid parameters specified") +
                         (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
@@ -39,8 +39,11 @@ void TextDescriber::GoOnWith(const StatementDescription& description, bool isPar
 bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     auto& types = connection_.GetTypes();
     auto oids = description.ParamTypes;
-    bool isNeeded = std::ranges::any_of(oids, [&](auto type) { return types.NeedsWireType(type); });
-    for (const auto type : description.ParamTypes) oids.push_back(FindElementType(type));  // which may be money
+    bool isNeeded = false;
+    for (const auto type : description.ParamTypes) {
+        isNeeded |= types.NeedsWireType(type);
+        oids.push_back(FindElementType(type));  // which may be money
+    }
     for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
     isNeeded |= std::ranges::any_of(oids, [&](auto type) {
         return types.NeedsLookUp(type) || types.GetRowType(type) || types.GetWireType(type) == oidMoney;
@@ -53,13 +56,20 @@ bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     return true;
 }
 
+std::optional<StatementDescription> TextDescriber::TryDescribing(const ParameterTypes& declaredTypes, const std::string* other) {
+    const auto descriptions = TryDescribing({&declaredTypes, 1}, other);
+    return descriptions.empty() ? std::nullopt : std::optional(descriptions[0]);
+}
+
 std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const ParameterTypes> declaredTypes,
                                                                const std::string* other) {
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
     const bool isTrial = status == 'T';
     const auto& text = other ? *other : text_;
-    const auto isOfOther = [&] { return other && refusal_->ErrorCode == "42601"; };  // its syntax may be wrong, its names are not
+    const auto isAboutTypes = [&] {  // or about the syntax of the other text, whose names are right
+        return IsAboutTypes(refusal_->ErrorCode) || (other && refusal_->ErrorCode == "42601");
+    };
     try {
         if (isTrial) request_->Prelude(BeginTrial);
         for (const auto& types : declaredTypes.first(declaredTypes.size() - 1)) {
@@ -75,14 +85,14 @@ std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const P
         return descriptions;
     } catch (const EPgError& error) {
         refusal_ = error;
-        refusal_->Position -= static_cast<int>(text_.size() - sql_.Text.size());  // a DECLARE in front
-        if (!isOfOther() && !IsAboutTypes(error.ErrorCode) && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
+        refusal_->Position -= static_cast<int>(text_.size() - Sql.Text.size());  // a DECLARE in front
+        if (!isAboutTypes() && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();
         result_.Restart();
         if (!UndoAttempt(protocol, status, isTrial)) throw;
     }
     Begin();
     // What is wrong in itself ends the transaction, and frees its locks.
-    if (!isOfOther() && !IsAboutTypes(refusal_->ErrorCode)) request_->Describe(text, declaredTypes.back());
+    if (!isAboutTypes()) request_->Describe(text, declaredTypes.back());
     return {};
 }

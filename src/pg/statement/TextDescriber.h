@@ -19,6 +19,8 @@ class TextDescriber {
 public:
     TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result);
 
+    const ParsedSql& Sql;  // the statement, in whose place another text may run
+
     // The request goes on with the text as the unnamed statement. Types that nobody knows yet are looked up first, which takes a
     // request of its own.
     PgRequest& GetRequest() { return *request_; }
@@ -26,8 +28,10 @@ public:
     // With these types of parameters. An error ends the transaction.
     StatementDescription Describe(const ParameterTypes& declaredTypes);
 
-    // The same for several sets of types in one round trip, the last of which counts for the request. Nothing when the server
-    // refuses the text because of types: then an open transaction is as it was. other: a text to describe in place of this one.
+    // The same, but nothing when the server refuses the text because of types: then an open transaction is as it was. other: a
+    // text to describe in place of this one.
+    std::optional<StatementDescription> TryDescribing(const ParameterTypes& declaredTypes, const std::string* other = nullptr);
+    // For several sets of types in one round trip, the last of which counts for the request.
     std::vector<StatementDescription> TryDescribing(std::span<const ParameterTypes> declaredTypes,
                                                     const std::string* other = nullptr);
     const EPgError& GetRefusal() const { return *refusal_; }  // why there was nothing
@@ -40,7 +44,6 @@ private:
     bool LookUpTypesOf(const StatementDescription& description);
 
     TPgSQLConnection& connection_;
-    const ParsedSql& sql_;
     const std::string& text_;
     CommandResult& result_;
     std::optional<PgRequest> request_;

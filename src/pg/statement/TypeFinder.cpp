@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "pg/format/OwnTypes.h"
+#include "pg/protocol/PlainStatement.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/StatementTypes.h"
 #include "pg/statement/SumTypes.h"
@@ -31,16 +32,15 @@ bool IsOther(const EPgError& error, const EPgError& last) {
 // Whether what stands between two markers only parts the values of a list.
 bool IsInList(std::string_view between) {
     constexpr std::string_view signs = " \t\r\n,()";
-    between.remove_prefix(std::min(between.find_first_not_of(signs), between.size()));
-    between = between.substr(0, between.find_last_not_of(signs) + 1);
-    return between.empty() || EqualsNoCase(between, "UNION ALL SELECT");
+    const auto start = between.find_first_not_of(signs), end = between.find_last_not_of(signs) + 1;
+    return start == between.npos || EqualsNoCase(between.substr(start, end - start), "UNION ALL SELECT");
 }
 
 class TypeFinder {
 public:
-    TypeFinder(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules, KnownStatement& known)
+    TypeFinder(TextDescriber& describer, const StatementTypes& rules, KnownStatement& known)
         : describer_(describer),
-          sql_(sql),
+          sql_(describer.Sql),
           rules_(rules),
           known_(known),
           kinds_(known.Kinds),
@@ -48,17 +48,18 @@ public:
           accepted_(kinds_.size()) {}
 
     const ParameterTypes& GetTypes() const { return types_; }  // to be declared
-    void Accept(const StatementDescription& description) { rules_.Interpret(description, known_); }
     // Has the text described with these types, or with others in place of those that it refuses.
     StatementDescription Settle(std::optional<EPgError> refusal);
-    bool DeclareMore();
+    // The text has taken them. True when there are more to declare now.
+    bool Accept(const StatementDescription& description);
 
 private:
     using Params = std::vector<std::size_t>;
+    using ListKey = std::tuple<int, int, std::uint32_t, std::uint32_t>;  // number of the list, column in it, type and kind
 
     StatementDescription AskAgain();
     std::optional<StatementDescription> TryOneMarkerForEachName();
-    std::vector<Params> FindLists() const;
+    std::map<ListKey, Params> FindLists() const;
     std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
 
@@ -74,21 +75,21 @@ private:
 
 StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     if (!refusal) {
-        const auto descriptions = describer_.TryDescribing({&types_, 1});
-        if (!descriptions.empty()) return descriptions.front();
+        if (const auto description = describer_.TryDescribing(types_)) return *description;
         refusal = describer_.GetRefusal();
     }
     auto first = types_;  // those of the first error at this place
-    DeclareInSums(describer_, sql_, known_, true);
+    DeclareInSums(describer_, known_, true);
     if (types_ != first) return Settle({});
-    if (const auto shared = IsAboutTypes(refusal->ErrorCode) ? TryOneMarkerForEachName() : std::nullopt) return *shared;
+    if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
+    if (const auto description = TryOneMarkerForEachName()) return *description;
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
         types_ = others.front();
         others.pop_front();
-        const auto descriptions = describer_.TryDescribing({&types_, 1});
-        if (!descriptions.empty()) return FindInSums(sql_, kinds_).empty() ? descriptions.front() : AskAgain();
+        if (const auto description = describer_.TryDescribing(types_))
+            return FindInSums(sql_, kinds_).empty() ? *description : AskAgain();
         const auto& error = describer_.GetRefusal();
         if (!IsOther(error, *refusal)) continue;
         if (error.Position != refusal->Position) first = types_;
@@ -102,9 +103,8 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
 // As long as the text was refused, the server told nothing of its sums.
 StatementDescription TypeFinder::AskAgain() {
     const auto settled = types_;
-    DeclareInSums(describer_, sql_, known_, false);
-    const auto descriptions = describer_.TryDescribing({&types_, 1});
-    if (!descriptions.empty()) return descriptions.front();
+    DeclareInSums(describer_, known_, false);
+    if (const auto description = describer_.TryDescribing(types_)) return *description;
     types_ = settled;
     return describer_.Describe(types_);
 }
@@ -116,34 +116,31 @@ std::optional<StatementDescription> TypeFinder::TryOneMarkerForEachName() {
     const auto findFirst = [this](std::size_t param) -> std::size_t {
         return kinds_[param] != 0 ? param : std::ranges::find(sql_.Bound, sql_.Bound[param]) - sql_.Bound.begin();
     };
-    std::string text;
-    std::size_t copied = 0;
+    const PlainStatement statement(sql_.Text, sql_.HasEscapes);
+    std::vector<std::string> markers(statement.ParamCount);
     auto types = types_;
-    for (const auto& marker : sql_.Markers) {
-        const auto param = static_cast<std::size_t>(marker.Number) - 1, first = findFirst(param);
-        text.append(sql_.Text, copied, marker.Start - copied).append("$").append(std::to_string(first + 1));
-        copied = marker.End;
-        if (first != param) types[param] = oidText;  // it is gone
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        const auto first = findFirst(i);
+        markers[i] = '$' + std::to_string(first + 1);
+        if (first != i) types[i] = oidText;  // it is gone
     }
-    text.append(sql_.Text, copied);
+    const auto text = statement.WithValues(markers);
     if (text == sql_.Text) return std::nullopt;
-    const auto answers = describer_.TryDescribing({&types, 1}, &text);
-    if (answers.empty()) return std::nullopt;
+    const auto answer = describer_.TryDescribing(types, &text);
+    if (!answer) return std::nullopt;
     types = types_;
     for (std::size_t i = 0; i < types.size(); ++i) {
-        const auto type = answers[0].ParamTypes[findFirst(i)];
-        const bool isMoment = type == oidDate || type == oidTimeStamp || type == oidTimeStampTZ;
-        if (kinds_[i] == 0 && !rules_.IsLeftToServer(i) && !isMoment) types[i] = type;
+        const auto type = answer->ParamTypes[findFirst(i)];
+        if (kinds_[i] == 0 && !rules_.IsLeftToServer(i) && type != oidDate && !IsTimeStamp(type)) types[i] = type;
     }
-    if (types == types_) return std::nullopt;
-    const auto descriptions = describer_.TryDescribing({&types, 1});
-    if (descriptions.empty()) return std::nullopt;
-    types_ = types;
-    return descriptions[0];
+    auto description = types != types_ ? describer_.TryDescribing(types) : std::nullopt;
+    if (description) types_ = types;
+    return description;
 }
 
-// Whether there are more types to declare, now that the text has taken some. Those that it has refused are not tried again.
-bool TypeFinder::DeclareMore() {
+// Types that the text has refused are not tried again.
+bool TypeFinder::Accept(const StatementDescription& description) {
+    rules_.Interpret(description, known_);
     accepted_ = types_;
     const auto wanted = rules_.Choose(kinds_, known_.ParamTypes);
     for (std::size_t i = 0; i < types_.size(); ++i) {
@@ -157,29 +154,30 @@ bool TypeFinder::DeclareMore() {
 
 // The same type when there is no other.
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
-    const auto type = types_[param];
-    const bool isMoment = type == oidTimeStamp || type == oidTimeStampTZ;
-    const bool isCut = isMoment && known_.ParamTypes[param] == oidDate;  // if that is left to the server
-    if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kinds_[param] == 0))) return type;
-    if (type == 0) return kinds_[param] == 0 ? std::uint32_t{oidText} : TypeOfKind(kinds_[param]);
-    if (type == oidTimeStampTZ && kinds_[param] == oidDate) return oidDate;  // to which a column adds days
+    const auto type = types_[param], kind = kinds_[param];
+    const bool isCut = IsTimeStamp(type) && known_.ParamTypes[param] == oidDate;  // if that is left to the server
+    if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
+    if (type == 0) return kind == 0 ? std::uint32_t{oidText} : TypeOfKind(kind);
+    if (type == oidTimeStampTZ && kind == oidDate) return oidDate;  // to which a column adds days
     return type == oidFloat8 ? oidNumeric : oidUnknown;
 }
 
 // What changes together: values of one kind in a list, and in rows those of one column.
-std::vector<TypeFinder::Params> TypeFinder::FindLists() const {
+std::map<TypeFinder::ListKey, TypeFinder::Params> TypeFinder::FindLists() const {
     constexpr std::string_view blanks = " \t\r\n,";
     const std::string_view text = sql_.Text;
-    std::map<std::tuple<int, int, std::uint32_t, std::uint32_t>, Params> lists;  // by list, column, type and kind
+    std::map<ListKey, Params> lists;
     int number = 0, column = 0;
     bool hasColumns = false;
-    for (const SqlMarker* before = nullptr; const auto& marker : sql_.Markers) {
+    std::size_t end = 0;  // of the marker before
+    std::optional<MarkerPlace> last;
+    for (const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
-        const auto param = static_cast<std::size_t>(marker.Number) - 1;
-        const auto between = before ? text.substr(before->End, marker.Start - before->End) : text;
-        const bool isSame = before && rules_.GetPlace(static_cast<std::size_t>(before->Number) - 1) == rules_.GetPlace(param);
-        before = &marker;
-        if (!isSame || !IsInList(between)) {
+        const std::size_t param = marker.Number - 1;
+        const auto place = rules_.GetPlace(param);
+        const auto between = text.substr(end, marker.Start - end);
+        end = marker.End;
+        if (std::exchange(last, place) != place || !IsInList(between)) {
             ++number;
             column = 0;
             hasColumns = !rules_.IsLeftToServer(param) && !text.substr(0, marker.Start).ends_with('[');
@@ -187,14 +185,11 @@ std::vector<TypeFinder::Params> TypeFinder::FindLists() const {
         column = !hasColumns ? 0 : between.find_first_not_of(blanks) == text.npos ? column + 1 : 1;
         lists[{number, column, types_[param], kinds_[param]}].push_back(param);
     }
-    std::vector<Params> found;
-    for (auto& [key, params] : lists) found.push_back(std::move(params));
-    return found;
+    return lists;
 }
 
-// The same types but for the values that the error may mean, the likeliest first. Nothing when the text is wrong in itself.
+// The same types but for the values that the error may mean, the likeliest first.
 std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const {
-    if (!IsAboutTypes(refusal.ErrorCode)) return {};
     const std::string_view message = refusal.what();
     const auto isAbout = [&](std::string_view type) { return message.find(type) != message.npos; };
     const bool isAboutFloats = isAbout("double precision"), isAboutWhole = isAbout("integer") || isAbout("bigint");
@@ -210,7 +205,7 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
 
     // Is elsewhere, how unlikely it is to be meant, stands before a call, characters, stands before the place.
     std::map<std::tuple<bool, int, bool, std::size_t, bool>, Params> suspects;
-    for (auto& params : FindLists()) {
+    for (const auto& [key, params] : FindLists()) {
         const auto param = params.front();
         // What has just been declared is meant, or a float. As long as nothing was taken, others may have passed for texts, and
         // integers may stand beside one.
@@ -220,7 +215,7 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
         if (isAboutFloats) rank = !isFloat(param);
         const auto start = findMarker(static_cast<int>(param) + 1)->Start;
         const auto characters = std::max(start, place) - std::min(start, place);
-        suspects[{characters > 0, rank, isCall && start < place, characters, start < place}] = std::move(params);
+        suspects[{characters > 0, rank, isCall && start < place, characters, start < place}] = params;
     }
     std::deque<ParameterTypes> others;
     auto all = types_;
@@ -237,22 +232,18 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
 
 }  // namespace
 
-void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
-               std::span<const std::shared_ptr<KnownStatement>> statements, std::optional<EPgError> refusal) {
+void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<const std::shared_ptr<KnownStatement>> statements,
+               std::optional<EPgError> refusal) {
     constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
     for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
-        FindTypes(describer, sql, rules, statements.first(maxTexts), {});
+        FindTypes(describer, rules, statements.first(maxTexts), {});
     std::list<TypeFinder> finders;
-    const auto isSettled = [&](const StatementDescription& description) {
-        finders.back().Accept(description);
-        return !finders.back().DeclareMore();
-    };
     const bool isOne = statements.size() == 1;
-    if (auto& only = *statements.front(); isOne && !only.IsNew && FindInSums(sql, only.Kinds).empty()) {
+    if (auto& only = *statements.front(); isOne && !only.IsNew && FindInSums(describer.Sql, only.Kinds).empty()) {
         const auto now = describer.TryDescribing(std::array{only.First.Declared, only.DeclaredTypes});
         if (!now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes) {
-            finders.emplace_back(describer, sql, rules, only);
-            if (isSettled(now[1])) return;
+            finders.emplace_back(describer, rules, only);
+            if (!finders.back().Accept(now[1])) return;
             statements = {};
         }
     }
@@ -260,17 +251,17 @@ void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTy
         auto& known = *statement;
         known = rules.GetUnknown(known.Kinds);
         const auto refused = known.DeclaredTypes;
-        const auto sure = DeclareInSums(describer, sql, known, refusal.has_value());
+        const auto sure = DeclareInSums(describer, known, refusal.has_value());
         if (known.DeclaredTypes != refused) refusal.reset();  // that was about other types
-        finders.emplace_back(describer, sql, rules, known);
-        if (isOne && sure && isSettled(*sure)) return describer.GoOnWith(*sure);
+        finders.emplace_back(describer, rules, known);
+        if (isOne && sure && !finders.back().Accept(*sure)) return describer.GoOnWith(*sure);
     }
     while (!finders.empty()) {
         std::vector<ParameterTypes> types;
         for (const auto& finder : finders) types.push_back(finder.GetTypes());
         const auto all = types.size() > 1 ? describer.TryDescribing(types) : std::vector<StatementDescription>();
-        for (std::size_t i = 0; auto& finder : finders)
-            finder.Accept(all.empty() ? finder.Settle(std::exchange(refusal, {})) : all[i++]);
-        finders.remove_if([](auto& finder) { return !finder.DeclareMore(); });
+        auto next = all.begin();
+        finders.remove_if(
+            [&](auto& finder) { return !finder.Accept(all.empty() ? finder.Settle(std::exchange(refusal, {})) : *next++); });
     }
 }

@@ -18,5 +18,5 @@ class TextDescriber;
 // if the error stays the same, another one does, until the text takes them: from the inferred type to that of the value, from a
 // float8 to a numeric, and at last to oidUnknown, which leaves it to the server. All others keep theirs, unless a range has items
 // of another type. Where nothing helps, that raises what the server has said first about the place.
-void FindTypes(TextDescriber& describer, const ParsedSql& sql, const StatementTypes& rules,
-               std::span<const std::shared_ptr<KnownStatement>> statements, std::optional<EPgError> refusal);
+void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<const std::shared_ptr<KnownStatement>> statements,
+               std::optional<EPgError> refusal);

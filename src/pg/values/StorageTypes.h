@@ -118,6 +118,7 @@ constexpr bool IsInline(PgFamily family) { return family >= PgFamily::Integer &&
 constexpr bool IsNumber(PgFamily family) {
     return family == PgFamily::Integer || family == PgFamily::Float || family == PgFamily::Decimal || family == PgFamily::Numeric;
 }
+constexpr bool IsText(PgFamily family) { return family == PgFamily::Text || family == PgFamily::WideText; }
 constexpr bool HasWireForm(PgFamily family) { return family >= PgFamily::Numeric && family <= PgFamily::Shape; }
 constexpr bool HasParts(PgFamily family) { return family >= PgFamily::Vector; }
 

@@ -127,6 +127,8 @@ std::uint32_t FindElementType(std::uint32_t arrayOid);    // 0 for any other typ
 
 std::uint32_t FindItemType(std::uint32_t typeOid);  // the same also for the built-in ranges and sets of ranges
 
+constexpr bool IsTimeStamp(std::uint32_t typeOid) { return typeOid == oidTimeStamp || typeOid == oidTimeStampTZ; }
+
 // The column types that mapping rules may name, with the names that descriptions show.
 extern const TDBTypeInfos PgDBTypeInfos;
 

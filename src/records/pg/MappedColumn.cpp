@@ -399,7 +399,7 @@ Variant MappedColumn::Write(const Cell& shown) {
     const bool isExact = to == dtCurrency && FamilyOf(wanted) == PgFamily::Decimal;
     const bool isNumber = (wanted <= dtFMTBCD || wanted == dtBoolean) && wanted >= dtInt8 && wanted != dtSingle;
     if ((family == PgFamily::Numeric || isExact) && isNumber) return GetDataAsVariant(shown, wanted);
-    if (family == PgFamily::Text || family == PgFamily::WideText) return WriteText(shown);
+    if (IsText(family)) return WriteText(shown);
     const bool isTextInBytes = family == PgFamily::Bytes && (IsText(wanted) || FamilyOf(wanted) >= PgFamily::Numeric);
     if (HasParts(family) || isTextInBytes) return TextOf(shown, shown_);
     if (family >= PgFamily::Numeric) return ObjectOf(TextOf(shown, shown_), column_.DataType);

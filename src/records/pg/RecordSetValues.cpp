@@ -294,14 +294,13 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     auto& cell = record.Cells()[field.FieldNo - 1];
     if (const auto* stamp = value.Get<TSQLTimeStamp>()) RaiseIfInvalidSQLTimeStamp(*stamp);
     if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) RaiseIfInvalidSQLTimeStamp(*stamp);
-    const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
-                           family == PgFamily::Vector || family == PgFamily::Row;
+    const bool isSpelled = IsText(family) || family == PgFamily::Array || family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled)
         value = ReadText(value.ToText(), column ? TDataType{field.SubDataType} : field.DataType, settings);
     if (value.IsText() && isSpelled && (!FindBuiltInType(typeOid) || type == oidInterval)) {
         value = Restyle(value.ToText(), typeOid, settings);
     }
-    if (family == PgFamily::Text || family == PgFamily::WideText) {
+    if (IsText(family)) {
         // A text is what the field shows, also the server's text for bytes. One that is too long is for the server to refuse.
         const auto text = value.IsText() ? value.ToText() : ValueToText(value, type, settings);
         if (family == PgFamily::Text) return cell.SetSlice(memory.Copy(text));
