@@ -27,10 +27,10 @@ struct SqlPlace {
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
-SqlPlace FindPlace(const SqlLexems& lexems, int marker);
+SqlPlace FindPlace(const SqlLexem& marker);
 
-// The first lexeme of the sum around the $ of a marker $1, and the last one.
-std::pair<int, int> FindSum(const SqlLexems& lexems, int marker);
+// The sum around the $ of a marker $1: its first lexeme, and what stands behind it.
+std::pair<const SqlLexem*, const SqlLexem*> FindSum(const SqlLexem& marker);
 
-// The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between. 0 when there is none.
-int FindClause(const SqlLexems& lexems, int lexem);
+// The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between.
+const SqlLexem& FindClause(const SqlLexem& lexem);
