@@ -62,18 +62,18 @@ constexpr std::string_view knownCalls =
 constexpr auto calls = ListWords<knownCalls>(1);
 constinit const LexemTable Calls = calls;
 
+constexpr std::string_view moments = "NOW TODAY TOMORROW YESTERDAY";
+constexpr auto momentList = ListWords<moments>(1);
+constinit const LexemTable Moments = momentList;
+
 // A constant with its quotes. Each text is read for that, so it must be quick.
 bool MayNameTheMoment(std::string_view constant) {
-    constexpr std::string_view moments[] = {"now", "today", "tomorrow", "yesterday"};
     constexpr std::size_t longest = 32 * 1024;  // nobody keeps the plan of a longer text
-    if (constant.starts_with('\'')) constant = constant.substr(1, constant.size() - 2);
-    const auto has = [&](char c) { return constant.find(c) != constant.npos; };
-    if (constant.size() > longest || has('\'') || has('\\')) return true;  // it may spell anything
-    for (std::size_t end = 0; end < constant.size(); ++end) {
-        const auto start = end;
+    const bool maySpellAnything = constant.find_first_of("'\\", 1) < constant.size() - 1;
+    if (constant.size() > longest || maySpellAnything) return true;
+    for (std::size_t start = 0, end = 0; start < constant.size(); start = ++end) {
         while (end < constant.size() && IsLetter(constant[end])) ++end;
-        const auto isSame = [word = constant.substr(start, end - start)](auto moment) { return EqualsNoCase(word, moment); };
-        if (std::ranges::any_of(moments, isSame)) return true;
+        if (end > start && Moments.Find(constant.substr(start, end - start))) return true;
     }
     return false;
 }
