@@ -1,5 +1,7 @@
 #include "sql/MarkerPlaces.h"
 
+using enum MarkerPlace;
+
 namespace {
 
 bool Calculates(const SqlLexem& lexem) { return lexem.IsOneOf({"+", "-", "*", "/", "%", "^"}); }
@@ -21,8 +23,7 @@ std::pair<const SqlLexem*, const SqlLexem*> WithBrackets(const SqlLexem* first, 
     return {first, last};
 }
 
-// The sum behind a border: its first lexeme, and what stands behind it.
-std::pair<const SqlLexem*, const SqlLexem*> GetSumBehind(const SqlLexem& border) {
+SqlSum GetSumBehind(const SqlLexem& border) {
     const auto &last = *border.Next->Before, &before = *last.Before;
     // SELECT a < :a + 7 soon: behind an operand stands the name of the column.
     const bool isNamed = last.IsWord() && last.Clause->IsOneOf({kwSelect, kwReturning}) &&
@@ -39,26 +40,26 @@ public:
         : marker_(first), before_(*first.Before), behind_(*last.Behind), value_(FindValue()), other_(FindOther()) {}
 
     MarkerPlace Find() const {
-        if (behind_.Code == syColon || (behind_.Code == kwAs && before_.Before->IsOneOf({"CAST"}))) return MarkerPlace::Cast;
+        if (behind_.Code == syColon || (behind_.Code == kwAs && before_.Before->IsOneOf({"CAST"}))) return Cast;
         // AT TIME ZONE does what a function does, before anything is added.
-        if (behind_.IsOneOf({"AT"}) || before_.IsOneOf({"ZONE"})) return MarkerPlace::Argument;
+        if (behind_.IsOneOf({"AT"}) || before_.IsOneOf({"ZONE"})) return Argument;
         if (IsCalculated()) {
-            return !HasTypes() ? MarkerPlace::Alone : IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Operand;
+            return !HasTypes() ? Alone : IsReckoned() ? Argument : Operand;
         }
-        if (before_.Code == lkSymbol || behind_.Code == lkSymbol) return MarkerPlace::Operand;
-        if (behind_.IsBorder() && IsStored()) return MarkerPlace::Column;
-        if (HasType(other_)) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Compared;
-        if (behind_.IsOneOf({"IS"}) && other_.IsOneOf({"NULL"})) return MarkerPlace::Anything;
+        if (before_.Code == lkSymbol || behind_.Code == lkSymbol) return Operand;
+        if (behind_.IsBorder() && IsStored()) return Column;
+        if (HasType(other_)) return IsReckoned() ? Argument : Compared;
+        if (behind_.IsOneOf({"IS"}) && other_.IsOneOf({"NULL"})) return Anything;
         const bool isWhole = behind_.IsBorder() && (before_.IsBorder() || before_.IsOneOf({syOpen, syOpenSquare}));
-        if (!isWhole) return MarkerPlace::Expression;
-        return IsListed() ? MarkerPlace::Alone : FindArgument();
+        if (!isWhole) return Expression;
+        return IsListed() ? Alone : FindArgument();
     }
 
     // The server has no round(a, 2) and a % b for a float8.
     bool IsExact(MarkerPlace place) const {
         const auto* bracket = marker_.Bracket;
-        if (place == MarkerPlace::Argument) return bracket->Before->IsOneOf({"mod", "div"});
-        if (place != MarkerPlace::Operand && place != MarkerPlace::Alone) return false;
+        if (place == Argument) return bracket->Before->IsOneOf({"mod", "div"});
+        if (place != Operand && place != Alone) return false;
         if (before_.Text == "%" || behind_.Text == "%") return true;
         for (; bracket->Code != lkEnd; bracket = bracket->Bracket) {
             if (bracket->Before->IsOneOf({"round", "trunc"})) return bracket->HasSeveral;
@@ -148,20 +149,20 @@ private:
     }
 
     MarkerPlace FindArgument() const {
-        if (marker_.Clause->Code != lkEnd) return MarkerPlace::Expression;
+        if (marker_.Clause->Code != lkEnd) return Expression;
         const auto& bracket = *marker_.Bracket;
         const bool isQualified = bracket.Before->Before->Code == syDot;  // a schema may have functions of the same names
         const auto& name = isQualified ? bracket : *bracket.Before;
         const bool isChoice =
             bracket.Code == kwCase ? before_.IsOneOf({kwThen, kwElse}) : name.IsOneOf({"ARRAY", "coalesce", "greatest", "least"});
-        if (isChoice) return bracket.HasTypes ? MarkerPlace::Expression : MarkerPlace::Alone;
-        if (bracket.Code != syOpen || name.IsOneOf({"in", "any", "some", "nullif", "over"})) return MarkerPlace::Expression;
+        if (isChoice) return bracket.HasTypes ? Expression : Alone;
+        if (bracket.Code != syOpen || name.IsOneOf({"in", "any", "some", "nullif", "over"})) return Expression;
         if (name.IsOneOf({"concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
                           "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
-            return MarkerPlace::Anything;
+            return Anything;
         }
         const bool isSecond = before_.IsOneOf({syComma, kwFrom});
-        return isSecond && name.IsOneOf({"date_trunc", "date_part", "extract"}) ? MarkerPlace::Moment : MarkerPlace::Argument;
+        return isSecond && name.IsOneOf({"date_trunc", "date_part", "extract"}) ? Moment : Argument;
     }
 
     const SqlLexem& marker_;  // with the brackets that are only around it
@@ -180,9 +181,7 @@ SqlPlace FindPlace(const SqlLexem& marker) {
     return {place, finder.IsExact(place), finder.IsInSum(), finder.IsDifference(), finder.IsBesideConstants()};
 }
 
-std::pair<const SqlLexem*, const SqlLexem*> FindSum(const SqlLexem& marker) {
-    return GetSumBehind(*WithBrackets(&marker, marker.Behind).first->Border);
-}
+SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(&marker, marker.Behind).first->Border); }
 
 const SqlLexem& FindClause(const SqlLexem& lexem) {
     const auto* around = &lexem;

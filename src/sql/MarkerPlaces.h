@@ -29,8 +29,11 @@ struct SqlPlace {
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 SqlPlace FindPlace(const SqlLexem& marker);
 
-// The sum around the $ of a marker $1: its first lexeme, and what stands behind it.
-std::pair<const SqlLexem*, const SqlLexem*> FindSum(const SqlLexem& marker);
+// The first lexeme of a sum, and what stands behind it.
+using SqlSum = std::pair<const SqlLexem*, const SqlLexem*>;
+
+// The sum around the $ of a marker $1.
+SqlSum FindSum(const SqlLexem& marker);
 
 // The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between.
 const SqlLexem& FindClause(const SqlLexem& lexem);
