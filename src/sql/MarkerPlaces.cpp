@@ -1,10 +1,10 @@
 #include "sql/MarkerPlaces.h"
 
+using enum MarkerPlace;
+
 namespace {
 
-bool Calculates(const SqlLexem& lexem) {
-    return lexem.Text.size() == 1 && std::string_view("+-*/%^").find(lexem.Text[0]) != std::string_view::npos;
-}
+bool Calculates(const SqlLexem& lexem) { return lexem.IsOneOf({"+", "-", "*", "/", "%", "^"}); }
 
 // Of a column, function or type. LEFT and RIGHT are functions, too.
 bool IsName(const SqlLexem& lexem) {
@@ -12,24 +12,23 @@ bool IsName(const SqlLexem& lexem) {
 }
 
 // A name in front of the bracket takes what is in it.
-bool IsCall(const SqlLexems& lexems, int bracket) { return IsName(lexems[bracket - 1]); }
+bool IsCall(const SqlLexem& bracket) { return IsName(*bracket.Before); }
 
 // The lexemes of a marker from the first to the last one, with the brackets that are only around it: (:a) is still the marker.
-std::pair<int, int> WithBrackets(const SqlLexems& lexems, int first, int last) {
-    while (lexems[first - 1].Code == syOpen && lexems[first - 1].End == last + 1 && !IsCall(lexems, first - 1)) {
-        --first;
-        ++last;
+std::pair<const SqlLexem*, const SqlLexem*> WithBrackets(const SqlLexem* first, const SqlLexem* last) {
+    while (first->Before->Code == syOpen && first->Before->End == last->Behind && !IsCall(*first->Before)) {
+        first = first->Before;
+        last = last->Behind;
     }
     return {first, last};
 }
 
-// The first lexeme of the sum behind a border, and the last one.
-std::pair<int, int> GetSumBehind(const SqlLexems& lexems, int border) {
-    const int last = lexems[border].Next - 1;
+SqlSum GetSumBehind(const SqlLexem& border) {
+    const auto &last = *border.Next->Before, &before = *last.Before;
     // SELECT a < :a + 7 soon: behind an operand stands the name of the column.
-    const bool isNamed = lexems[last].IsWord() && lexems[lexems[last].Clause].IsOneOf({kwSelect, kwReturning}) &&
-                         (lexems[last - 1].IsWord() || lexems[last - 1].IsOneOf({lkNumber, lkString, syClose, syCloseSquare}));
-    return {border + 1, last - isNamed};
+    const bool isNamed = last.IsWord() && last.Clause->IsOneOf({kwSelect, kwReturning}) &&
+                         (before.IsWord() || before.IsOneOf({lkNumber, lkString, syClose, syCloseSquare}));
+    return {border.Behind, isNamed ? &last : border.Next};
 }
 
 // Not a text, NULL or another marker.
@@ -37,164 +36,161 @@ bool HasType(const SqlLexem& lexem) { return lexem.IsOneOf({lkNumber, kwAll}) ||
 
 class PlaceFinder {
 public:
-    PlaceFinder(const SqlLexems& lexems, int marker) : lexems_(lexems) {
-        const auto [first, last] = WithBrackets(lexems, marker, marker);
-        before_ = first - 1;
-        behind_ = last + 1;
-        if (Calculates(lexems[before_])) left_ = before_ - 1;
-        if (Calculates(lexems[behind_])) right_ = behind_ + 1;
-        value_ = first;
-        while (IsItem(value_)) value_ = lexems[value_].Bracket;
-        other_ = FindOther();
-    }
+    PlaceFinder(const SqlLexem& first, const SqlLexem& last)
+        : marker_(first), before_(*first.Before), behind_(*last.Behind), value_(FindValue()), other_(FindOther()) {}
 
     MarkerPlace Find() const {
-        const auto &before = lexems_[before_], &behind = lexems_[behind_], &other = lexems_[other_];
-        if (behind.Code == syColon || (behind.Code == kwAs && lexems_[before_ - 1].IsOneOf({"CAST"}))) return MarkerPlace::Cast;
+        if (behind_.Code == syColon || (behind_.Code == kwAs && before_.Before->IsOneOf({"CAST"}))) return Cast;
         // AT TIME ZONE does what a function does, before anything is added.
-        if (behind.IsOneOf({"AT"}) || before.IsOneOf({"ZONE"})) return MarkerPlace::Argument;
-        if (left_ || right_) {
-            const bool hasTypes =
-                Has(GetOperands(), [](const SqlLexem& lexem) { return lexem.IsWord() || lexem.Code == lkString; });
-            return !hasTypes ? MarkerPlace::Alone : IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Operand;
+        if (behind_.IsOneOf({"AT"}) || before_.IsOneOf({"ZONE"})) return Argument;
+        if (IsCalculated()) {
+            return !HasTypes() ? Alone : IsReckoned() ? Argument : Operand;
         }
-        if (before.Code == lkSymbol || behind.Code == lkSymbol) return MarkerPlace::Operand;
-        if (behind.IsBorder() && IsStored()) return MarkerPlace::Column;
-        if (HasType(other)) return IsReckoned() ? MarkerPlace::Argument : MarkerPlace::Compared;
-        if (behind.IsOneOf({"IS"}) && other.IsOneOf({"NULL"})) return MarkerPlace::Anything;
-        const bool isWhole = behind.IsBorder() && (before.IsBorder() || before.IsOneOf({syOpen, syOpenSquare}));
-        if (!isWhole) return MarkerPlace::Expression;
-        return IsListed() ? MarkerPlace::Alone : FindArgument();
+        if (before_.Code == lkSymbol || behind_.Code == lkSymbol) return Operand;
+        if (behind_.IsBorder() && IsStored()) return Column;
+        if (HasType(other_)) return IsReckoned() ? Argument : Compared;
+        if (behind_.IsOneOf({"IS"}) && other_.IsOneOf({"NULL"})) return Anything;
+        const bool isWhole = behind_.IsBorder() && (before_.IsBorder() || before_.IsOneOf({syOpen, syOpenSquare}));
+        if (!isWhole) return Expression;
+        return IsListed() ? Alone : FindArgument();
     }
 
     // The server has no round(a, 2) and a % b for a float8.
     bool IsExact(MarkerPlace place) const {
-        int bracket = lexems_[before_ + 1].Bracket;
-        if (place == MarkerPlace::Argument) return lexems_[bracket - 1].IsOneOf({"mod", "div"});
-        if (place != MarkerPlace::Operand && place != MarkerPlace::Alone) return false;
-        if (lexems_[before_].Text == "%" || lexems_[behind_].Text == "%") return true;
-        while (bracket > 0 && !lexems_[bracket - 1].IsOneOf({"round", "trunc"})) bracket = lexems_[bracket].Bracket;
-        return bracket > 0 && lexems_[bracket].HasSeveral;
+        const auto* bracket = marker_.Bracket;
+        if (place == Argument) return bracket->Before->IsOneOf({"mod", "div"});
+        if (place != Operand && place != Alone) return false;
+        if (before_.Text == "%" || behind_.Text == "%") return true;
+        for (; bracket->Code != lkEnd; bracket = bracket->Bracket) {
+            if (bracket->Before->IsOneOf({"round", "trunc"})) return bracket->HasSeveral;
+        }
+        return false;
     }
 
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
-        return (left_ || right_) && (!left_ || lexems_[before_].IsOneOf({"+", "*"})) &&
-               (!right_ || lexems_[behind_].IsOneOf({"+", "*", "-"})) &&
-               (IsStored() || (HasType(lexems_[other_]) && !IsReckoned()));
+        return IsCalculated() && !before_.IsOneOf({"-", "/", "%", "^"}) && !behind_.IsOneOf({"/", "%", "^"}) &&
+               (IsStored() || (HasType(other_) && !IsReckoned()));
     }
     bool IsDifference() const {
-        const auto& right = lexems_[right_];
-        return lexems_[behind_].Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
+        const auto& right = *behind_.Behind;
+        return behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
+    }
+    bool IsJoined() const {
+        const auto joins = [](const SqlLexem& sign, const SqlLexem& other) {
+            return sign.Text == "||" && other.Code != lkString;
+        };
+        return joins(before_, *before_.Before) || joins(behind_, *behind_.Behind);
     }
     bool IsBesideConstants() const {
-        return (left_ || right_) && !Has(GetSum(), [markers = 0](const SqlLexem& lexem) mutable {
-                   if (lexem.Code == MarkerCode) return ++markers > 1;
-                   const bool isFraction = lexem.Code == lkNumber && lexem.Text.find_first_of(".eE") != lexem.Text.npos;
-                   return isFraction || (lexem.IsWord() && !lexem.IsOneOf({"INTERVAL"}));
-               });
+        int markers = 0;
+        const auto [first, end] = GetSumBehind(*marker_.Border);
+        for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
+            const bool isFraction = lexem->Code == lkNumber && lexem->Text.find_first_of(".eE") != lexem->Text.npos;
+            if (isFraction || (lexem->IsWord() && !lexem->IsOneOf({"INTERVAL"}))) return false;
+            markers += lexem->Code == MarkerCode;
+        }
+        return IsCalculated() && markers == 1;
     }
 
 private:
-    std::pair<int, int> GetSum() const { return GetSumBehind(lexems_, lexems_[before_ + 1].Border); }
+    bool IsCalculated() const { return Calculates(before_) || Calculates(behind_); }
 
-    // The sum, or in a + :a * b the product.
-    std::pair<int, int> GetOperands() const {
-        auto [first, last] = GetSum();
-        const auto isSign = [this](int lexem) {
-            return lexems_[lexem].IsOneOf({"+", "-"}) && lexems_[lexem].Bracket == lexems_[before_ + 1].Bracket;
-        };
-        if (!lexems_[before_].IsOneOf({"*", "/"}) && !lexems_[behind_].IsOneOf({"*", "/"})) return {first, last};
-        for (int lexem = before_; lexem >= first; --lexem) first = isSign(lexem) ? lexem + 1 : first;
-        for (int lexem = behind_; lexem <= last; ++lexem) last = isSign(lexem) ? lexem - 1 : last;
-        return {first, last};
-    }
-
-    template <class Test> bool Has(std::pair<int, int> range, Test test) const {
-        while (range.first <= range.second && !test(lexems_[range.first])) ++range.first;
-        return range.first <= range.second;
+    // Whether anything in the sum tells a type, or in a + :a * b in the product.
+    bool HasTypes() const {
+        const bool isProduct = before_.IsOneOf({"*", "/"}) || behind_.IsOneOf({"*", "/"});
+        const auto [first, end] = GetSumBehind(*marker_.Border);
+        bool hasTypes = false;
+        for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
+            const bool isBetween = isProduct && lexem->IsOneOf({"+", "-"}) && lexem->Bracket == marker_.Bracket;
+            if (isBetween && lexem->Start > marker_.Start) break;
+            hasTypes = !isBetween && (hasTypes || lexem->IsWord() || lexem->Code == lkString);
+        }
+        return hasTypes;
     }
 
     // What it is compared with, in the server's zone.
-    bool IsReckoned() const { return lexems_[other_].IsOneOf({"date_trunc", "date_bin"}); }
+    bool IsReckoned() const { return other_.IsOneOf({"date_trunc", "date_bin"}); }
 
     // Whether a sum that begins there is an item of a row or list, or in brackets, and nothing else is made from that. The cast
     // of a row leaves its items what they are.
-    bool IsItem(int lexem) const {
-        const auto &border = lexems_[lexem - 1], &bracket = lexems_[lexems_[lexem].Bracket], &behind = lexems_[bracket.End + 1];
+    static bool IsItem(const SqlLexem& lexem) {
+        const auto &border = *lexem.Before, &bracket = *lexem.Bracket, &behind = *bracket.End->Behind;
         const bool isWhole = behind.IsBorder() || behind.Code == ComparisonCode || (behind.Code == syColon && bracket.HasSeveral);
-        return isWhole && bracket.Code == syOpen && !IsCall(lexems_, lexems_[lexem].Bracket) && lexems_[lexem].Clause == 0 &&
-               border.IsOneOf({syOpen, syComma}) && lexems_[border.Next].Code != ComparisonCode;
+        return isWhole && bracket.Code == syOpen && !IsCall(bracket) && lexem.Clause->Code == lkEnd &&
+               border.IsOneOf({syOpen, syComma}) && border.Next->Code != ComparisonCode;
+    }
+    const SqlLexem& FindValue() const {
+        const auto* value = &marker_;
+        while (IsItem(*value)) value = value->Bracket;
+        return *value;
     }
 
-    // The word for what the marker, its sum or its row is compared with or put into. 0 if there is none.
-    int FindOther() const {
-        int other = lexems_[value_].Border;
-        if (lexems_[other].Code == ComparisonCode) {
-            other = (lexems_[other].IsOneOf({"AND"}) ? lexems_[other].Border : other) - 1;
-            while (lexems_[other].Code == syClose)
-                other = IsCall(lexems_, lexems_[other].Bracket) ? lexems_[other].Bracket - 1 : other - 1;
-            return other;
+    // The word for what the marker, its sum or its row is compared with or put into. An end if there is none.
+    const SqlLexem& FindOther() const {
+        static const SqlLexem none;
+        const auto* other = value_.Border;
+        if (other->Code == ComparisonCode) {
+            other = (other->IsOneOf({"AND"}) ? other->Border : other)->Before;
+            while (other->Code == syClose) other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
+            return *other;
         }
-        other = lexems_[other].Next;
-        if (lexems_[other].Code != ComparisonCode) return lexems_[value_ - 1].Code == AssignmentCode ? value_ - 2 : 0;
-        if (lexems_[other].IsOneOf({"IN"})) return 0;
-        while (lexems_[++other].Code == syOpen) {
-        }
-        return other;
+        other = other->Next;
+        if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : none;
+        if (other->IsOneOf({"IN"})) return none;
+        do other = other->Behind;
+        while (other->Code == syOpen);
+        return *other;
     }
 
     // By VALUES, or by the one SELECT: others in a UNION tell types, too.
     bool IsListed() const {
-        const auto &value = lexems_[value_], &clause = lexems_[value.Clause];
-        const bool isSelected = clause.Code == kwSelect && lexems_[value_ - 1].IsOneOf({kwSelect, syComma});
-        return clause.Code == kwValues || (isSelected && !lexems_[value.Bracket].HasSeveral);
+        const auto& clause = *value_.Clause;
+        const bool isSelected = clause.Code == kwSelect && value_.Before->IsOneOf({kwSelect, syComma});
+        return clause.Code == kwValues || (isSelected && !value_.Bracket->HasSeveral);
     }
     // Whether it goes into a column, or a sum that begins with it does.
     bool IsStored() const {
-        const int clause = lexems_[value_].Clause;
-        return lexems_[value_ - 1].Code == AssignmentCode || (IsListed() && lexems_[lexems_[clause].Clause].Code == kwInsert);
+        return value_.Before->Code == AssignmentCode || (IsListed() && value_.Clause->Clause->Code == kwInsert);
     }
 
     MarkerPlace FindArgument() const {
-        if (lexems_[before_ + 1].Clause != 0) return MarkerPlace::Expression;
-        const int bracket = lexems_[before_ + 1].Bracket;
-        const bool isQualified = lexems_[bracket - 2].Code == syDot;  // a schema may have functions of the same names
-        const auto &around = lexems_[bracket], &name = lexems_[isQualified ? 0 : bracket - 1];
-        const bool isChoice = around.Code == kwCase ? lexems_[before_].IsOneOf({kwThen, kwElse})
-                                                    : name.IsOneOf({"ARRAY", "coalesce", "greatest", "least"});
-        if (isChoice) return around.HasTypes ? MarkerPlace::Expression : MarkerPlace::Alone;
-        if (around.Code != syOpen || name.IsOneOf({"in", "any", "some", "nullif", "over"})) return MarkerPlace::Expression;
+        if (marker_.Clause->Code != lkEnd) return Expression;
+        const auto& bracket = *marker_.Bracket;
+        const bool isQualified = bracket.Before->Before->Code == syDot;  // a schema may have functions of the same names
+        const auto& name = isQualified ? bracket : *bracket.Before;
+        const bool isChoice =
+            bracket.Code == kwCase ? before_.IsOneOf({kwThen, kwElse}) : name.IsOneOf({"ARRAY", "coalesce", "greatest", "least"});
+        if (isChoice) return bracket.HasTypes ? Expression : Alone;
+        if (bracket.Code != syOpen || name.IsOneOf({"in", "any", "some", "nullif", "over"})) return Expression;
         if (name.IsOneOf({"concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
                           "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
-            return MarkerPlace::Anything;
+            return Anything;
         }
-        const bool isSecond = lexems_[before_].IsOneOf({syComma, kwFrom});
-        return isSecond && name.IsOneOf({"date_trunc", "date_part", "extract"}) ? MarkerPlace::Moment : MarkerPlace::Argument;
+        const bool isSecond = before_.IsOneOf({syComma, kwFrom});
+        return isSecond && name.IsOneOf({"date_trunc", "date_part", "extract"}) ? Moment : Argument;
     }
 
-    const SqlLexems& lexems_;
-    int before_;  // the marker and the brackets that are only around it
-    int behind_;
-    int left_ = 0;  // the terms that are added to it or multiplied with it
-    int right_ = 0;
-    int value_;  // the marker, or the row in which it stands
-    int other_;  // what it is compared with or put into
+    const SqlLexem& marker_;  // with the brackets that are only around it
+    const SqlLexem& before_;
+    const SqlLexem& behind_;
+    const SqlLexem& value_;  // the marker, or the row in which it stands
+    const SqlLexem& other_;  // what it is compared with or put into
 };
 
 }  // namespace
 
-SqlPlace FindPlace(const SqlLexems& lexems, int marker) {
-    const PlaceFinder finder(lexems, marker);
+SqlPlace FindPlace(const SqlLexem& marker) {
+    const auto [first, last] = WithBrackets(&marker, &marker);
+    const PlaceFinder finder(*first, *last);
     const auto place = finder.Find();
-    return {place, finder.IsExact(place), finder.IsInSum(), finder.IsDifference(), finder.IsBesideConstants()};
+    return {place, finder.IsExact(place), finder.IsInSum(), finder.IsDifference(), finder.IsJoined(), finder.IsBesideConstants()};
 }
 
-std::pair<int, int> FindSum(const SqlLexems& lexems, int marker) {
-    return GetSumBehind(lexems, lexems[WithBrackets(lexems, marker, marker + 1).first].Border);
-}
+SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(&marker, marker.Behind).first->Border); }
 
-int FindClause(const SqlLexems& lexems, int lexem) {
-    while (lexem > 0 && lexems[lexem].Clause == 0) lexem = lexems[lexem].Bracket;
-    return lexems[lexem].Clause;
+const SqlLexem& FindClause(const SqlLexem& lexem) {
+    const auto* around = &lexem;
+    while (around->Code != lkEnd && around->Clause->Code == lkEnd) around = around->Bracket;
+    return *around->Clause;
 }

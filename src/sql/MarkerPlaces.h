@@ -23,14 +23,18 @@ struct SqlPlace {
     bool IsExact = false;            // no float8 is taken there: a % :a, round(a * :a, 2), mod(a, :a)
     bool IsInSum = false;            // which is compared or stored as a whole: a < :a + 7
     bool IsDifference = false;       // perhaps of two moments: :a - b
+    bool IsJoined = false;           // a || :a, which may append an item to an array
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
-SqlPlace FindPlace(const SqlLexems& lexems, int marker);
+SqlPlace FindPlace(const SqlLexem& marker);
 
-// The first lexeme of the sum around the $ of a marker $1, and the last one.
-std::pair<int, int> FindSum(const SqlLexems& lexems, int marker);
+// The first lexeme of a sum, and what stands behind it.
+using SqlSum = std::pair<const SqlLexem*, const SqlLexem*>;
 
-// The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between. 0 when there is none.
-int FindClause(const SqlLexems& lexems, int lexem);
+// The sum around the $ of a marker $1.
+SqlSum FindSum(const SqlLexem& marker);
+
+// The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between.
+const SqlLexem& FindClause(const SqlLexem& lexem);

@@ -15,21 +15,22 @@ bool ContinuesWord(char c) { return IsLetter(c) || IsDigit(c) || c == '_' || c =
 // Finds the one row of an INSERT ... VALUES, unless anything makes a list of such rows mean something else: ON CONFLICT, say, or
 // a function, which could look at the rows before.
 void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
-    if (sql.HasSeveralStatements || lexems[1].Code != kwInsert) return;
-    int row = 3;
-    for (; lexems[row].IsOneOf({lkIdent, syDot}); ++row) sql.InsertTable += lexems[row].Text;
-    while (row < lexems.Count() && (lexems[row - 1].Code != kwValues || lexems[row - 1].Clause != 1)) ++row;
-    const int end = lexems[row].End;
-    if (end == 0 || !lexems[end + 1].IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
-    for (int next = row + 1; next < lexems.Count(); ++next) {
-        const bool isCall = lexems[next].Code == syOpen && lexems[next - 1].Code < kwFirstType;  // unlike numeric(10, 2)
-        if (isCall || lexems[next].Text == "$") return;  // the text's own $1 is the same in all rows
+    const auto& insert = *lexems.begin();
+    if (sql.HasSeveralStatements || insert.Code != kwInsert) return;
+    const auto* row = insert.Behind->Behind;
+    for (; row->IsOneOf({lkIdent, syDot}); row = row->Behind) sql.InsertTable += row->Text;
+    while (row->Code != lkEnd && (row->Before->Code != kwValues || row->Before->Clause != &insert)) row = row->Behind;
+    const auto& end = *row->End;
+    if (end.Code == lkEnd || !end.Behind->IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
+    for (const auto* lexem = row->Behind; lexem->Code != lkEnd; lexem = lexem->Behind) {
+        const bool isCall = lexem->Code == syOpen && lexem->Before->Code < kwFirstType;  // unlike numeric(10, 2)
+        if (isCall || lexem->Text == "$") return;  // the text's own $1 is the same in all rows
     }
     const auto isClear = [](const SqlPlace& place) {  // others may need a type
         return place.Kind == MarkerPlace::Column || place.Kind == MarkerPlace::Cast;
     };
     if (!std::ranges::all_of(sql.Places, isClear)) return;
-    const auto before = text.substr(0, lexems[row].Start), behind = text.substr(lexems[end].Start + 1);
+    const auto before = text.substr(0, row->Start), behind = text.substr(end.Start + 1);
     if (!sql.Text.starts_with(before) || !sql.Text.ends_with(behind)) return;  // there are markers, too
     sql.ValuesStart = before.size();
     sql.ValuesEnd = sql.Text.size() - behind.size();
@@ -39,7 +40,10 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
 class TextWriter {
 public:
     TextWriter(ParsedSql& sql, const SqlLexems& lexems, bool mergeByName, bool readsBlocks)
-        : sql_(sql), lexems_(lexems), mergeByName_(mergeByName), readsBlocks_(readsBlocks) {}
+        : sql_(sql),
+          mergeByName_(mergeByName),
+          readsBlocks_(readsBlocks),
+          isGrouped_(lexems.Has(kwGroup) || lexems.Has(kwDistinct)) {}
 
     // depth: 0 for the statement, more for the text of a dollar block.
     void Write(std::string_view text, const SqlLexems& lexems, int depth) {
@@ -49,14 +53,13 @@ public:
             sql_.Text.append(text, copied, end - copied);
             copied = end;
         };
-        for (int i = 1; i < lexems.Count(); ++i) {
-            const auto& lexem = lexems[i];
+        for (const auto& lexem : lexems) {
             if (lexem.Code == MarkerCode) {
                 const bool isInSlice = lexem.Text.starts_with("::");  // the first colon stays
                 copyTo(lexem.Start + isInSlice);
                 if (copied > 0 && ContinuesWord(text[copied - 1])) sql_.Text += ' ';
                 const int param = FindParam(lexem.Text.substr(isInSlice));
-                sql_.AddMarker(param, depth > 0 ? 0 : FindNumber(i, param), lexem.Text != "?");
+                sql_.AddMarker(param, depth > 0 ? 0 : FindNumber(lexem, param), lexem.Text != "?");
                 copied = lexem.Start + lexem.Text.size();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
             } else if (lexem.Text == "\\?") {
@@ -85,26 +88,26 @@ private:
     }
 
     // Where rows are grouped or told apart, the server compares expressions. FROM and WHERE are done by then.
-    int FindNumber(int marker, int param) {
-        const auto place = FindPlace(lexems_, marker);
-        int clause = FindClause(lexems_, marker);
-        while (lexems_[clause].IsOneOf({kwWhere, kwFrom})) clause = FindClause(lexems_, lexems_[clause].Bracket);
-        const bool isShared = isGrouped_ && place.Kind != MarkerPlace::Column && clause != 0;
+    int FindNumber(const SqlLexem& marker, int param) {
+        const auto place = FindPlace(marker);
+        const auto* clause = &FindClause(marker);
+        while (clause->IsOneOf({kwWhere, kwFrom})) clause = &FindClause(*clause->Bracket);
         const int next = static_cast<int>(sql_.Bound.size()) + 1;
-        // In a * :v and b * :v it may need two types.
-        const int other = lexems_[marker].Border == marker - 1 ? marker + 2 : marker - 2;
-        auto beside = place.Kind == MarkerPlace::Operand ? LowerAscii(lexems_[other].Text) : std::string();
-        const int number =
-            isShared ? numbers_.emplace(std::tuple(param, place.Kind, std::move(beside)), next).first->second : next;
+        int number = next;
+        if (isGrouped_ && place.Kind != MarkerPlace::Column && clause->Code != lkEnd) {
+            const auto& other = marker.Border == marker.Before ? *marker.Behind->Behind : *marker.Before->Before;
+            // In a * :v and b * :v it may need two types.
+            const auto beside = place.Kind == MarkerPlace::Operand ? LowerAscii(other.Text) : std::string();
+            number = numbers_.emplace(std::tuple(param, place.Kind, beside), next).first->second;
+        }
         if (number == next) sql_.Places.push_back(place);
         return number;
     }
 
     ParsedSql& sql_;
-    const SqlLexems& lexems_;
     const bool mergeByName_;
     const bool readsBlocks_;
-    const bool isGrouped_ = lexems_.Has(kwGroup) || lexems_.Has(kwDistinct);
+    const bool isGrouped_;
     int questions_ = 0;
     std::unordered_map<std::string, int> params_;                       // by lower-case name
     std::map<std::tuple<int, MarkerPlace, std::string>, int> numbers_;  // that markers share

@@ -6,9 +6,23 @@ namespace {
 
 constexpr std::string_view Operators = "+-*/<>=~!@#%^&|`";
 
-bool BeginsClause(int code) {
-    return SqlLexem{code}.IsOneOf({kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, kwDistinct, kwFrom, kwSet, kwValues, kwWhere,
-                                   kwGroup, kwHaving, kwOrder, kwLimit, kwUnion, kwIntersect, kwExcept, kwReturning});
+bool BeginsClause(const SqlLexem& lexem) {
+    return lexem.IsOneOf({kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, kwDistinct, kwFrom, kwSet, kwValues, kwWhere, kwGroup,
+                          kwHaving, kwOrder, kwLimit, kwUnion, kwIntersect, kwExcept, kwReturning});
+}
+
+int FindMeaning(const SqlLexem& lexem) {
+    const auto &before = *lexem.Before, &border = *lexem.Border;
+    const int clause = lexem.Clause->Code;
+    if (lexem.Code >= kwAll) {
+        // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
+        const bool isListed = BeginsClause(lexem) && before.IsOneOf({",", "=>", "WITH", "RECURSIVE"});
+        if (isListed || before.IsOneOf({syDot, kwInto}) || (lexem.Code == kwSet && clause != kwUpdate)) return lkIdent;
+    }
+    if (lexem.Text == "=" && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;
+    const bool compares = lexem.Code == kwAnd ? border.IsOneOf({"BETWEEN"})
+                                              : lexem.IsOneOf({kwIs, kwBetween, kwLike, kwILike}) || lexem.IsOneOf({"IN"});
+    return compares ? ComparisonCode : lexem.Code;
 }
 
 }  // namespace
@@ -22,22 +36,23 @@ bool SqlLexem::IsOneOf(std::initializer_list<std::string_view> words) const {
 }
 
 SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) : text_(text) {
-    lexems_.reserve(text.size() / 4 + 8);
-    lexems_.emplace_back();
     TPgParser lexer(text, hasEscapes);
     lexer.SkipComments = true;
     lexer.KeepQuotes = true;
     lexer.UpperKeywords = false;
     std::string_view lexem;
     for (int code; (code = lexer.GetNext(lexem)) != lkEnd;) {
-        const auto start = static_cast<std::size_t>(lexer.LexemPos());
+        next_.Start = static_cast<std::size_t>(lexer.LexemPos());
         if (code == syQuestion && takesMarkers) code = MarkerCode;
         if (code == syColon && takesMarkers) code = ReadColon(lexer);
         if (lexem == "\\") lexer.PassOver("?");  // which would be a marker without it
-        if (Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer, start);
-        Add(code, start, text.substr(start, static_cast<std::size_t>(lexer.CurrPos()) - start));
+        if (Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer);
+        next_.Text = text.substr(next_.Start, static_cast<std::size_t>(lexer.CurrPos()) - next_.Start);
+        Add(code);
     }
-    lexems_[border_].Next = Count();
+    next_.Start = text.size();
+    next_.Text = {};
+    Add(lkEnd);
 }
 
 // :name is a marker, x::type a cast. In a slice a colon also parts the bounds: a[1:2], a[:low], a[1::high].
@@ -46,7 +61,7 @@ int SqlLexems::ReadColon(TPgParser& lexer) const {
     lexer.PassOver(":");
     const auto start = lexer.CurrPos();
     const bool isDoubled = start > colon;
-    const bool isInSlice = lexems_[bracket_].Code == syOpenSquare && !(*this)[bracket_ - 1].IsOneOf({"ARRAY", "[", ","});
+    const bool isInSlice = next_.Bracket->Code == syOpenSquare && !next_.Bracket->Before->IsOneOf({"ARRAY", "[", ","});
     if (isDoubled && !isInSlice) return syColon;
 
     const int code = lexer.GetNext();
@@ -58,8 +73,9 @@ int SqlLexems::ReadColon(TPgParser& lexer) const {
 }
 
 // A sign at its end belongs to what follows: a <-1.
-int SqlLexems::ReadOperator(TPgParser& lexer, std::size_t start) const {
-    auto text = text_.substr(start, text_.find_first_not_of(Operators, start) - start);
+int SqlLexems::ReadOperator(TPgParser& lexer) const {
+    auto text = text_.substr(next_.Start);
+    text = text.substr(0, text.find_first_not_of(Operators));
     text = text.substr(0, std::min(text.find("--", 1), text.find("/*", 1)));
     text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, std::size_t{1}));
     lexer.PassOver(text.substr(1));
@@ -67,50 +83,36 @@ int SqlLexems::ReadOperator(TPgParser& lexer, std::size_t start) const {
     return text.find_first_not_of("<=>!") == text.npos ? ComparisonCode : lkSymbol;
 }
 
-int SqlLexems::FindMeaning(int code, std::string_view text) const {
-    const auto &last = lexems_.back(), &border = lexems_[border_];
-    const int clause = lexems_[clause_].Code;
-    if (code >= kwAll) {
-        // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
-        const bool isListed = BeginsClause(code) && last.IsOneOf({",", "=>", "WITH", "RECURSIVE"});
-        if (isListed || last.IsOneOf({syDot, kwInto}) || (code == kwSet && clause != kwUpdate)) return lkIdent;
-    }
-    if (text == "=" && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;
-    const bool compares = code == kwAnd ? border.IsOneOf({"BETWEEN"})
-                                        : SqlLexem{code}.IsOneOf({kwIs, kwBetween, kwLike, kwILike}) ||
-                                              EqualsNoCase(text, "IN") || EqualsNoCase(text, "OVERLAPS");
-    return compares ? ComparisonCode : code;
-}
-
 // Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
-void SqlLexems::Add(int code, std::size_t start, std::string_view text) {
-    const auto& last = lexems_.back();
-    if (code == kwNot || ((code == kwDistinct || code == kwFrom) && last.IsOneOf({"IS"}))) return;
-    code = FindMeaning(code, text);
-    if (code == syOpen && last.IsOneOf({"ROW"})) lexems_.pop_back();  // the same without that word
-    const int number = Count();
-    const SqlLexem lexem{code, bracket_, clause_, border_, start, text};
-    lexems_.push_back(lexem);
+void SqlLexems::Add(int code) {
+    if (code == kwNot || ((code == kwDistinct || code == kwFrom) && lexems_.back().IsOneOf({"IS"}))) return;
+    if (code == syOpen && lexems_.back().IsOneOf({"ROW"})) lexems_.pop_back();  // the same without that word
+    next_.Code = code;
+    next_.Before = &lexems_.back();
+    next_.Code = FindMeaning(next_);
+    auto& lexem = lexems_.emplace_back(next_);
+    lexem.Before->Behind = &lexem;
 
-    auto& bracket = lexems_[bracket_];
-    const bool isItem = bracket.Code == kwCase ? lexems_[border_].IsOneOf({kwThen, kwElse}) : clause_ == 0;
-    bracket.HasTypes |= isItem && code != MarkerCode && !lexem.IsBorder() && !lexem.IsOneOf({"NULL"});
-    bracket.HasSeveral |= (code == syComma && clause_ == 0) || lexem.IsOneOf({kwUnion, kwExcept, kwIntersect});
+    auto &bracket = *lexem.Bracket, &outside = lexems_[0];
+    const bool isInClause = lexem.Clause != &outside;
+    const bool isItem = bracket.Code == kwCase ? lexem.Border->IsOneOf({kwThen, kwElse}) : !isInClause;
+    bracket.HasTypes |= isItem && lexem.Code != MarkerCode && !lexem.IsBorder() && !lexem.IsOneOf({"NULL"});
+    bracket.HasSeveral |= (lexem.Code == syComma && !isInClause) || lexem.IsOneOf({kwUnion, kwExcept, kwIntersect});
 
-    const bool isEnd = lexem.IsBorder() || code == ComparisonCode;
-    if (isEnd) lexems_[border_].Next = number;
+    const bool isEnd = lexem.IsBorder() || lexem.Code == ComparisonCode;
+    if (isEnd) lexem.Border->Next = &lexem;
     if (lexem.IsOneOf({syOpen, syOpenSquare, kwCase})) {
-        bracket_ = border_ = number;
-        clause_ = 0;
-    } else if (lexem.IsOneOf({syClose, syCloseSquare}) || (code == kwEnd && bracket.Code == kwCase)) {
-        bracket.End = number;
-        bracket_ = bracket.Bracket;
-        clause_ = bracket.Clause;
-        border_ = bracket.Border;
+        next_.Bracket = next_.Border = &lexem;
+        next_.Clause = &outside;
+    } else if (lexem.IsOneOf({syClose, syCloseSquare}) || (lexem.Code == kwEnd && bracket.Code == kwCase)) {
+        bracket.End = &lexem;
+        next_.Bracket = bracket.Bracket;
+        next_.Clause = bracket.Clause;
+        next_.Border = bracket.Border;
     } else if (isEnd) {
-        border_ = number;
-        const bool isArgument = clause_ == 0 && (code == kwFrom || code == kwDistinct);  // extract(day FROM a)
-        if (code == sySemicolon) clause_ = 0;
-        if (BeginsClause(code) && !isArgument) clause_ = number;
+        next_.Border = &lexem;
+        const bool isArgument = !isInClause && lexem.IsOneOf({kwFrom, kwDistinct});  // extract(day FROM a)
+        if (lexem.Code == sySemicolon) next_.Clause = &outside;
+        if (BeginsClause(lexem) && !isArgument) next_.Clause = &lexem;
     }
 }

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <deque>
 #include <initializer_list>
 #include <string_view>
-#include <vector>
 
 #include "sql/PgDialect.h"
 
@@ -15,15 +15,19 @@ inline constexpr int ComparisonCode = -3;  // =, <=, IN, LIKE, IS, BETWEEN and i
 
 // A lexeme of a statement, and where it stands. An operator is one, however many characters or words it has: of IS DISTINCT FROM
 // it is the IS. The code of all that do not compare is lkSymbol. NOT changes no type, and is none.
+//
+// It leads to the others that matter. Where there is none, that is the end in front of the text.
 struct SqlLexem {
     int Code = lkEnd;
-    int Bracket = 0;  // the one that is open around it, or the CASE; of what closes one, the one that it closes
-    int Clause = 0;   // the word that began its clause there, such as WHERE; for such a word the clause before it
-    int Border = 0;   // in front of its operand or sum: a comparison, a comma, a keyword or the bracket
     std::size_t Start = 0;
     std::string_view Text;
-    int Next = 0;             // of a border or comparison: what ends the sum behind it
-    int End = 0;              // of a bracket: what closes it
+    SqlLexem* Before = this;
+    SqlLexem* Bracket = this;  // the one that is open around it, or the CASE; of what closes one, the one that it closes
+    SqlLexem* Clause = this;   // the word that began its clause there, such as WHERE; for such a word the clause before it
+    SqlLexem* Border = this;   // in front of its operand or sum: a comparison, a comma, a keyword or the bracket
+    SqlLexem* Behind = this;
+    SqlLexem* Next = this;    // of a border or comparison: what ends the sum behind it
+    SqlLexem* End = this;     // of a bracket: what closes it
     bool HasTypes = false;    // of a bracket or CASE: one of its items or results is more than a marker or NULL
     bool HasSeveral = false;  // of a bracket: several arguments, or queries in a UNION
 
@@ -34,29 +38,25 @@ struct SqlLexem {
     bool IsOneOf(std::initializer_list<std::string_view> words) const;  // in any letter case
 };
 
-// All lexemes of a text, by their numbers from 1 on. In front of them and behind them stands an end; number 0 is also the bracket
-// and the clause of what is in none.
+// All lexemes of a text, and an end behind them.
 class SqlLexems {
 public:
     SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes);
+    SqlLexems(const SqlLexems&) = delete;
 
-    int Count() const { return static_cast<int>(lexems_.size()); }
-    const SqlLexem& operator[](int number) const { return lexems_[number > 0 && number < Count() ? number : 0]; }
-    int FindAt(std::size_t place) const {  // the first that starts there or behind
-        return static_cast<int>(std::ranges::lower_bound(lexems_.begin() + 1, lexems_.end(), place, {}, &SqlLexem::Start) -
-                                lexems_.begin());
+    auto begin() const { return lexems_.begin() + 1; }
+    auto end() const { return lexems_.end(); }
+    const SqlLexem& FindAt(std::size_t place) const {  // the first that starts there or behind
+        return *std::ranges::lower_bound(begin(), end(), place, {}, &SqlLexem::Start);
     }
     bool Has(int code) const { return std::ranges::find(lexems_, code, &SqlLexem::Code) != lexems_.end(); }
 
 private:
     int ReadColon(TPgParser& lexer) const;
-    int ReadOperator(TPgParser& lexer, std::size_t start) const;
-    int FindMeaning(int code, std::string_view text) const;
-    void Add(int code, std::size_t start, std::string_view text);
+    int ReadOperator(TPgParser& lexer) const;
+    void Add(int code);
 
     const std::string_view text_;
-    std::vector<SqlLexem> lexems_;
-    int bracket_ = 0;
-    int clause_ = 0;
-    int border_ = 0;
+    std::deque<SqlLexem> lexems_{1};  // the first one is the end in front of them
+    SqlLexem next_ = lexems_[0];      // what is known of the next one
 };

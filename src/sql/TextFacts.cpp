@@ -62,40 +62,41 @@ constexpr std::string_view knownCalls =
 constexpr auto calls = ListWords<knownCalls>(1);
 constinit const LexemTable Calls = calls;
 
+constexpr std::string_view moments = "NOW TODAY TOMORROW YESTERDAY";
+constexpr auto momentList = ListWords<moments>(1);
+constinit const LexemTable Moments = momentList;
+
 // A constant with its quotes. Each text is read for that, so it must be quick.
 bool MayNameTheMoment(std::string_view constant) {
-    constexpr std::string_view moments[] = {"now", "today", "tomorrow", "yesterday"};
     constexpr std::size_t longest = 32 * 1024;  // nobody keeps the plan of a longer text
-    if (constant.starts_with('\'')) constant = constant.substr(1, constant.size() - 2);
-    const auto has = [&](char c) { return constant.find(c) != constant.npos; };
-    if (constant.size() > longest || has('\'') || has('\\')) return true;  // it may spell anything
-    for (std::size_t end = 0; end < constant.size(); ++end) {
-        const auto start = end;
+    const bool maySpellAnything = constant.find_first_of("'\\", 1) < constant.size() - 1;
+    if (constant.size() > longest || maySpellAnything) return true;
+    for (std::size_t start = 0, end = 0; start < constant.size(); start = ++end) {
         while (end < constant.size() && IsLetter(constant[end])) ++end;
-        const auto isSame = [word = constant.substr(start, end - start)](auto moment) { return EqualsNoCase(word, moment); };
-        if (std::ranges::any_of(moments, isSame)) return true;
+        if (end > start && Moments.Find(constant.substr(start, end - start))) return true;
     }
     return false;
 }
 
 // How a statement begins tells what it sets.
-void ReadBeginning(const SqlLexems& lexems, int first, TextFacts& facts) {
-    int name = first + 1;
-    facts.SetsSearchPath |= lexems[first].IsOneOf({"RESET"}) && lexems[name].IsOneOf({"search_path", "ALL"});
-    if (!lexems[first].IsOneOf({"SET"})) return;
-    const bool isLocal = lexems[name].IsOneOf({"LOCAL"});
-    if (isLocal || lexems[name].IsOneOf({"SESSION"})) ++name;
-    facts.SetsSearchPath |= !isLocal && lexems[name].IsOneOf({"search_path", "SCHEMA"});
-    facts.SetsNoMeaning = lexems[name + 1].Code == syDot ||
-                          lexems[name].IsOneOf({"statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
-                                                "application_name", "synchronous_commit"});
+void ReadBeginning(const SqlLexem& first, TextFacts& facts) {
+    const auto* name = first.Behind;
+    facts.SetsSearchPath |= first.IsOneOf({"RESET"}) && name->IsOneOf({"search_path", "ALL"});
+    if (!first.IsOneOf({"SET"})) return;
+    const bool isLocal = name->IsOneOf({"LOCAL"});
+    if (isLocal || name->IsOneOf({"SESSION"})) name = name->Behind;
+    facts.SetsSearchPath |= !isLocal && name->IsOneOf({"search_path", "SCHEMA"});
+    facts.SetsNoMeaning =
+        name->Behind->Code == syDot || name->IsOneOf({"statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
+                                                      "application_name", "synchronous_commit"});
 }
 
 }  // namespace
 
 TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
-    const auto& first = lexems[1];
-    const bool createsTable = first.IsOneOf({"CREATE"}) && (lexems[2].IsOneOf({"TABLE"}) || lexems[3].IsOneOf({"TABLE"}));
+    const auto& first = *lexems.begin();
+    const bool createsTable =
+        first.IsOneOf({"CREATE"}) && (first.Behind->IsOneOf({"TABLE"}) || first.Behind->Behind->IsOneOf({"TABLE"}));
     const bool holdsQuery = first.IsOneOf({"DECLARE", "EXPLAIN"}) || (createsTable && lexems.Has(kwSelect));
     TextFacts facts{.CallsOnlyKnownFunctions = true,
                     .MaySetConfig = Mentions(text, "set_config"),
@@ -105,10 +106,12 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
                     .HoldsQuery = holdsQuery && !lexems.Has(kwExecute)};  // that of a prepared statement takes none
     const bool maySetPath = facts.MaySetConfig && Mentions(text, "search_path") && strcasestr(text.c_str(), "false");
     std::vector<int> codes;  // of a statement, without what is in brackets
-    codes.reserve(lexems.Count());
-    for (int i = 1, statements = 0; i <= lexems.Count(); ++i) {
-        const auto &lexem = lexems[i], &before = lexems[i - 1];
-        if (lexem.Bracket == 0 && lexem.IsOneOf({lkEnd, sySemicolon})) {
+    codes.reserve(text.size() / 4);
+    int statements = 0;
+    for (const auto& lexem : lexems) {
+        const auto& before = *lexem.Before;
+        const bool isInBracket = lexem.Bracket->Code != lkEnd;
+        if (lexem.Code == lkEnd || (lexem.Code == sySemicolon && !isInBracket)) {
             const auto type = FindType(codes);
             if (statements++ == 0) facts.Type = type;
             facts.AsksForData |= type == qtCopyIn;
@@ -117,18 +120,18 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
         }
         if (codes.empty()) {
             facts.HasSeveralStatements = statements > 0;
-            ReadBeginning(lexems, i, facts);
+            ReadBeginning(lexem, facts);
             facts.SetsSearchPath |= maySetPath && lexem.IsOneOf({"DO"});  // in a block a text is called, too
         }
-        if (lexem.Bracket == 0) codes.push_back(lexem.Code);
+        if (!isInBracket) codes.push_back(lexem.Code);
         facts.DependsOnSession |= before.Code == kwFor && lexem.IsOneOf({"UPDATE", "SHARE", "NO", "KEY"});
         if (lexem.Code == lkString) {
             facts.HasDollarQuotes |= lexem.Text[0] == '$';
             facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
         }
-        const bool hasColumns = lexems[lexem.Clause].Code == kwInsert;  // behind the table
-        if (lexem.Code == syOpen && before.IsWord() && !hasColumns) {
-            const bool isQualified = lexems[i - 2].Code == syDot;  // a schema may have functions of the same names
+        const bool isOfColumns = lexem.Clause->Code == kwInsert;  // behind the table
+        if (lexem.Code == syOpen && before.IsWord() && !isOfColumns) {
+            const bool isQualified = before.Before->Code == syDot;  // a schema may have functions of the same names
             facts.CallsOnlyKnownFunctions &= !isQualified && Calls.Find(before.Text);
             facts.DependsOnSession |= before.IsOneOf({"current_setting", "currval", "nextval", "random"});
             facts.SetsSearchPath |= maySetPath && before.IsOneOf({"set_config"});
@@ -151,7 +154,7 @@ bool IsDML(TParsedSQLType type) {
     constexpr TParsedSQLType types[] = {qtInsert,          qtUpdate,          qtDelete,           qtInsertReturning,
                                         qtUpdateReturning, qtDeleteReturning, qtInsertOnConflict, qtInsertOnConflictReturning,
                                         qtMerge,           qtCallProc,        qtSelectProc};
-    return std::ranges::find(types, type) != std::end(types);
+    return std::ranges::count(types, type) > 0;
 }
 
 bool TextFacts::IsQuery() const { return IsDML(Type) || Type == qtSelect; }

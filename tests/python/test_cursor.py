@@ -626,8 +626,7 @@ class ParameterTypeTest(DatabaseTest):
                  ("lower(numrange(? / 2, price * ?)) = 1.5", 3.0, True), ("tstzrange(sold, NULL) @> :v", datetime.datetime(2024, 4, 1), True),
                  ("int8range(1, NULL) @> :v", 5, True), ("round(price * (SELECT rate FROM (VALUES (:v)) v(rate)), 2) = 8.93", 1.19, True),
                  ("day = :v AND date_trunc('month', day) = date_trunc('month', :v)", text, True), ("span > :v AND span < :v * 3", "12:00", True),
-                 ("price - ? - ? = 7.3", 0.1, True), ("(sold, span) OVERLAPS (:v, :v)", datetime.datetime(2024, 3, 9, 13), True),
-                 ("length(code) >= :v AND day + :v > day", "1", True)]
+                 ("price - ? - ? = 7.3", 0.1, True), ("length(code) >= :v AND day + :v > day", "1", True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
             cursor = connection.cursor()

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
@@ -12,19 +13,14 @@
 
 namespace {
 
-// A value of the first type is meant as the second one, or is refused by it. Beside a column some are rounded, or have our local
-// time as their zone.
-struct Kinship {
-    std::uint32_t Own;
-    std::uint32_t Inferred;
-    bool IsOfColumns = true;
-};
-constexpr Kinship Kin[] = {
-    {oidFloat8, oidNumeric, false}, {oidBytea, oidUuid, false},     {oidInt4, oidInt8},
-    {oidFloat8, oidFloat4},         {oidNumeric, oidFloat4},        {oidNumeric, oidFloat8},
-    {oidNumeric, oidMoney},         {oidDate, oidTimeStamp},        {oidDate, oidTimeStampTZ},
-    {oidTime, oidTimeTZ},           {oidTimeStamp, oidTimeStampTZ}, {oidTimeStampTZ, oidTimeStamp},
-    {oidTimeTZ, oidTime},
+// A value of the first type is meant as the second one, or is refused by it.
+using Kinship = std::pair<std::uint32_t, std::uint32_t>;
+constexpr Kinship Kin[] = {{oidFloat8, oidNumeric}, {oidBytea, oidUuid}};
+// Beside a column some are rounded, or have our local time as their zone.
+constexpr Kinship KinOfColumns[] = {
+    {oidInt4, oidInt8},     {oidFloat8, oidFloat4},         {oidNumeric, oidFloat4},        {oidNumeric, oidFloat8},
+    {oidNumeric, oidMoney}, {oidDate, oidTimeStamp},        {oidDate, oidTimeStampTZ},      {oidTime, oidTimeTZ},
+    {oidTimeTZ, oidTime},   {oidTimeStamp, oidTimeStampTZ}, {oidTimeStampTZ, oidTimeStamp},
 };
 
 std::uint32_t TypeOfMoment(const Moment& moment) {
@@ -35,10 +31,9 @@ std::uint32_t TypeOfMoment(const Moment& moment) {
 
 // Whether a value of this kind is the same value as the inferred type.
 bool IsSame(std::uint32_t kind, std::uint32_t inferred, bool isCompared) {
-    const auto isKin = [&](const Kinship& kin) {
-        return kin.Own == kind && kin.Inferred == inferred && (isCompared || !kin.IsOfColumns);
-    };
-    return TypeOfKind(kind) == inferred || std::ranges::any_of(Kin, isKin);
+    const Kinship kinship(kind, inferred);
+    return TypeOfKind(kind) == inferred || std::ranges::count(Kin, kinship) > 0 ||
+           (isCompared && std::ranges::count(KinOfColumns, kinship) > 0);
 }
 
 }  // namespace

@@ -11,19 +11,22 @@ namespace {
 // Whether the expression at this place also stands in the clause that decides, with another marker for the same value.
 bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::size_t place, int clause) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
-    const auto findValue = [&](int lexem) {  // by the n of a $n
-        const auto marker = std::ranges::find(sql.Markers, lexems[lexem - 1].Start, &SqlMarker::Start);
+    const auto findValue = [&](const SqlLexem* lexem) {  // by the n of a $n
+        const auto marker = std::ranges::find(sql.Markers, lexem->Before->Start, &SqlMarker::Start);
         return marker == sql.Markers.end() || marker->HasName ? nullptr : &params[marker->Param].GetItemValue(item);
     };
-    const int refused = lexems.FindAt(place);
-    if (lexems[FindClause(lexems, refused)].Code == kwDistinct) clause = kwOrder;  // of a DISTINCT ON
-    for (int again = 1; again < lexems.Count(); ++again) {
-        if (again == refused || lexems[FindClause(lexems, again)].Code != clause) continue;
-        for (const int step : {-1, 1}) {
-            int next = 0;
-            while (EqualsNoCase(lexems[refused + next].Text, lexems[again + next].Text)) next += step;
-            const auto *value = findValue(refused + next), *other = findValue(again + next);
-            if (value && other && *value == *other) return true;
+    const auto& refused = lexems.FindAt(place);
+    if (FindClause(refused).Code == kwDistinct) clause = kwOrder;  // of a DISTINCT ON
+    for (const auto& again : lexems) {
+        if (&again == &refused || FindClause(again).Code != clause) continue;
+        for (const auto next : {&SqlLexem::Before, &SqlLexem::Behind}) {
+            const auto *one = &refused, *other = &again;
+            while (EqualsNoCase(one->Text, other->Text)) {
+                one = one->*next;
+                other = other->*next;
+            }
+            const auto *value = findValue(one), *otherValue = findValue(other);
+            if (value && otherValue && *value == *otherValue) return true;
         }
     }
     return false;

@@ -104,19 +104,18 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
         const bool isExact = i < sql_.Places.size() && sql_.Places[i].IsExact && kinds[i] == oidFloat8;
         types[i] = isExact ? std::uint32_t{oidNumeric} : ChooseType(GetPlace(i), kinds[i], type);
-        if (kinds[i] != 0 || GetPlace(i) != Operand || FindElementType(type) == 0) continue;
-        // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first for an array.
-        const auto other = inferred[FindBesideColumn(i)];
-        if (FindElementType(connection_.GetTypes().GetWireType(other)) == 0) types[i] = other;
+        if (kinds[i] != 0 || FindElementType(type) == 0) continue;
+        const auto item = inferred[FindItem(i)];
+        if (FindElementType(connection_.GetTypes().GetWireType(item)) == 0) types[i] = item;
     }
     return types;
 }
 
-// Another marker of that name, whose type a column tells, or else the same one.
-std::size_t StatementTypes::FindBesideColumn(std::size_t param) const {
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        const bool isBeside = GetPlace(i) == Compared || GetPlace(i) == Column;
-        if (isBeside && sql_.Bound[i] == sql_.Bound[param]) return i;
+// SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first :tag for an array.
+// Returns the other one, beside a column that tells its type, or the same where there is none.
+std::size_t StatementTypes::FindItem(std::size_t param) const {
+    for (std::size_t i = 0; i < sql_.Places.size() && sql_.Places[param].IsJoined; ++i) {
+        if (sql_.Bound[i] == sql_.Bound[param] && (GetPlace(i) == Compared || GetPlace(i) == Column)) return i;
     }
     return param;
 }
@@ -197,7 +196,7 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
     const bool mayBeArray = known.IsNew && (value.IsNull() || (text && text->find_first_of("{[") != text->npos));
-    if (mayBeArray && place == Operand && FindBesideColumn(param) != param) return false;     // or an item of one
+    if (mayBeArray && FindItem(param) != param) return false;
     if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
     if (type == 0 && number && known.IsNew) {
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.

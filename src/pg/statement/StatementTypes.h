@@ -63,7 +63,7 @@ public:
     bool MayRefuseValues(int item) const;
 
 private:
-    std::size_t FindBesideColumn(std::size_t param) const;
+    std::size_t FindItem(std::size_t param) const;
     bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;
 
     const ParsedSql& sql_;

@@ -16,10 +16,10 @@ namespace {
 bool IsSum(const SqlPlace& place, std::uint32_t kind) { return place.IsInSum && (kind == 0 || !place.IsDifference); }
 
 // Of a function, which may mean it in another way than the column.
-bool IsArgument(const SqlLexems& lexems, int first, int last) {
-    const auto& name = lexems[lexems[first].Bracket - 1];
-    return lexems[first - 1].IsOneOf({syOpen, syComma}) && lexems[last + 1].IsOneOf({syClose, syComma}) && name.IsWord() &&
-           !name.IsKeyword() && !name.IsOneOf({"coalesce", "greatest", "least"});
+bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
+    const auto& name = *first.Bracket->Before;
+    return first.Before->IsOneOf({syOpen, syComma}) && end.IsOneOf({syClose, syComma}) && name.IsWord() && !name.IsKeyword() &&
+           !name.IsOneOf({"coalesce", "greatest", "least"});
 }
 
 // The text with each of these markers in the place of the sum around it. Others in that sum are gone, and get any type.
@@ -37,11 +37,11 @@ std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::
         if (!std::ranges::binary_search(params, param)) continue;
         types[param] = 0;
         if (!replacesAll && !IsSum(sql.Places[param], kinds[param])) continue;
-        const auto [first, last] = FindSum(lexems, lexems.FindAt(marker.Start));
-        const bool isInAnother = lexems[first].Start < copied;  // a + (:b * c) + :d
-        if (isInAnother || IsArgument(lexems, first, last)) continue;
-        text.append(sql.Text, copied, lexems[first].Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
-        copied = lexems[last].Start + lexems[last].Text.size();
+        const auto [first, end] = FindSum(lexems.FindAt(marker.Start));
+        const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
+        if (isInAnother || IsArgument(*first, *end)) continue;
+        text.append(sql.Text, copied, first->Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
+        copied = end->Before->Start + end->Before->Text.size();
     }
     return text.append(sql.Text, copied);
 }
