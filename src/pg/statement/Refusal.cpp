@@ -48,7 +48,7 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
     const bool isMisfit = code == "42804" || code == "42725" || (code == "42883" && (!has("(") || has("unknown")));
     const bool isMisplaced = code == "42601";  // as in "CREATE TABLE :name" and "ORDER BY x :direction"
-    if (sql.Bound.empty() || (untyped == 0 && !isMisfit && !isMisplaced)) return message;
+    if (sql.Bound.empty() || sql.Markers.empty() || (untyped == 0 && !isMisfit && !isMisplaced)) return message;
 
     // What does not fit has a place in the text: most often the next marker is the cause.
     const auto isMeant = [&](const SqlMarker& marker) {

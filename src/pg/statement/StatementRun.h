@@ -27,15 +27,17 @@ struct RunOptions {
 // One run of a statement that may have parameters. Whatever the constructor takes must outlive this object.
 //
 // What a run means depends on its text and on the kinds of its values (StatementTypes), and on nothing that ran before. For both
-// together the connection remembers how the server has described the statement. Then one round trip is enough.
+// together the connection remembers how the server has described the statement. WHERE price > ? with 9.99 runs like this:
 //
-// So it is for a new text with texts, None and whole numbers, and with values that are declared as what they are. When the server
-// refuses them, nothing has run, and the statement goes the other way. In an open transaction they are on trial: a savepoint
-// keeps it as it was.
+//   first run   The server is asked what $1 is. Beside a numeric or a real it is one, too, and so is 9.99. An integer would make
+//               10 of it: so the server is asked again, with $1 as a float8. Then the statement runs. That takes two round trips,
+//               or three. In an open transaction a savepoint protects it from a refused question.
+//   next runs   One round trip, with the type that was declared last (none, or float8) and the value as a text.
+//   later       When names may mean other tables, after SET, CREATE..., the server is asked once more.
 //
-// That other way is to describe the statement first, as for a float or a date beside a column. It makes two round trips, or more
-// when the inferred type would round the value, or a type is refused or unknown here. Results that are read in blocks always
-// take it.
+// A new text is not asked about when its values are texts, None and whole numbers, or are declared as what they are. It runs at
+// once. When the server refuses them, nothing has run, and the questions follow; a savepoint keeps the open transaction here,
+// too. Results that are read in blocks always begin with the questions.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,

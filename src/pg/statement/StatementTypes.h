@@ -17,12 +17,13 @@ class TPgSQLConnection;
 // declared only where the server finds no type for them. Any other value may be declared as what it is, an int4, a float8, a
 // date... Its place tells when:
 //
-//   stored   SET a = :v, VALUES (:v)        never: the column decides
-//   cast     :v::date                       where the server would round it: a number to an integer, a time stamp to a date
-//   compared a = :v, a IN (:v)              there, too; a bool or int8 always
-//   alone    SELECT :v, 1 + :v, :v IS NULL  always
-//   argument f(:v), a + :v, a || :v         always, but a float may be a numeric, and is one in round(a * :v, 2) and a % :v
-//   else     coalesce(a, :v)                unless the inferred type holds the same value
+//   Column      SET a = :v, VALUES (:v)     never: the column decides
+//   Cast        :v::date                    where the server would round it: a number to an integer, a time stamp to a date
+//   Compared    a = :v, a IN (:v)           there, too; a bool or int8 always
+//   Alone       SELECT :v, 1 + :v           always, and so for Anything: :v IS NULL
+//   Operand     a + :v, a || :v             always, but a float may be a numeric, and is one in round(a * :v, 2) and a % :v
+//   Argument    f(:v)                       the same
+//   Expression  coalesce(a, :v)             unless the inferred type holds the same value
 //
 // So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a
 // numeric, a real beside a real and a text beside a text, and a moment without a zone is our local time. Only beside an integer
@@ -56,10 +57,10 @@ public:
     // Nothing when a value could be taken for another one.
     std::optional<ParameterTypes> FindTypesAtOnce(const KnownStatement& known, int item, int end) const;
     // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an
-    // open transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text. But it
-    // should be clear what that means.
+    // open transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text, though
+    // that of a date or a float depends on settings.
     bool ReadsTexts(const KnownStatement& known) const;
-    bool MayMissTypes() const;  // of texts, for f(:v) may be one of many functions
+    bool MayMissTypes() const;  // of strings: f(:v) may be one of many functions
     bool MayRefuseValues(int item) const;
 
 private:

@@ -1,7 +1,6 @@
 #include "pg/statement/TypeFinder.h"
 
 #include <algorithm>
-#include <array>
 #include <deque>
 #include <list>
 #include <map>
@@ -240,10 +239,12 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
     std::list<TypeFinder> finders;
     const bool isOne = statements.size() == 1;
     if (auto& only = *statements.front(); isOne && !only.IsNew && FindInSums(describer.Sql, only.Kinds).empty()) {
-        const auto now = describer.TryDescribing(std::array{only.First.Declared, only.DeclaredTypes});
-        if (!now.empty() && now[0].ParamTypes == only.First.Inferred && now[1].ParamTypes == only.ParamTypes) {
+        std::vector<ParameterTypes> types{only.First.Declared};
+        if (only.DeclaredTypes != types[0]) types.push_back(only.DeclaredTypes);
+        const auto now = describer.TryDescribing(types);
+        if (!now.empty() && now.front().ParamTypes == only.First.Inferred && now.back().ParamTypes == only.ParamTypes) {
             finders.emplace_back(describer, rules, only);
-            if (!finders.back().Accept(now[1])) return;
+            if (!finders.back().Accept(now.back())) return;
             statements = {};
         }
     }

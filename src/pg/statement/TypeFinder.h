@@ -11,7 +11,7 @@ class StatementTypes;
 class TextDescriber;
 
 // Finds the types in which the parameters of a text are declared, for each of these statements, which are the same text for
-// values of other kinds. refusal: of the only one, when it has run with the types that are sure.
+// values of other kinds. refusal: of the only one, when the types that are sure were not enough.
 //
 // What is sure without a question is declared first, then what the server would make something else of: StatementTypes has the
 // rules. When the text refuses a type, the error tells where. The value that is likely to be meant goes on to its next type, and
