@@ -53,7 +53,7 @@ void StatementRun::SplitItems(bool areRemembered) {
         while (next < end && types_.GetKinds(next) == kinds) ++next;
         auto& known = found[kinds];
         if (!known) {
-            known = areRemembered ? connection_.GetKnownStatements().Find(sql_.Text, kinds) : std::make_shared<KnownStatement>();
+            known = areRemembered ? FindKnown(kinds) : std::make_shared<KnownStatement>();
             if (known->IsNew) *known = types_.GetUnknown(kinds);
             known_.push_back(known);
         }
@@ -61,10 +61,16 @@ void StatementRun::SplitItems(bool areRemembered) {
     }
 }
 
+std::shared_ptr<KnownStatement> StatementRun::FindKnown(ParameterTypes key) const {
+    // tags || ? WHERE name <> ? is the same text as with one :tag for both, but may have other types.
+    if (sql_.Params.size() < sql_.Bound.size()) key.insert(key.end(), sql_.Bound.begin(), sql_.Bound.end());
+    return connection_.GetKnownStatements().Find(sql_.Text, key);
+}
+
 // How the text is described when no types are declared, which is right for texts and None.
 void StatementRun::LearnPlain(const StatementDescription& description) const {
     const ParameterTypes none(sql_.Bound.size());
-    const auto known = connection_.GetKnownStatements().Find(sql_.Text, none);
+    const auto known = FindKnown(none);
     *known = {.Kinds = none, .DeclaredTypes = none};
     types_.Interpret(description, *known);
     known->Changes = changes_;

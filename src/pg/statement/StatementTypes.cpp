@@ -92,6 +92,7 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         const auto& value = GetValue(i, item);
         const bool isStored = place == Column || (place == Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
+        if (value.IsText() && FindItem(i) != i) kinds[i] = oidText;  // None adds nothing to an array
     }
     return kinds;
 }
@@ -104,9 +105,7 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
         const bool isExact = i < sql_.Places.size() && sql_.Places[i].IsExact && kinds[i] == oidFloat8;
         types[i] = isExact ? std::uint32_t{oidNumeric} : ChooseType(GetPlace(i), kinds[i], type);
-        if (kinds[i] != 0 || FindElementType(type) == 0) continue;
-        const auto item = inferred[FindItem(i)];
-        if (FindElementType(connection_.GetTypes().GetWireType(item)) == 0) types[i] = item;
+        if (kinds[i] == oidText) types[i] = inferred.empty() ? 0 : ChooseItemType(i, inferred);
     }
     return types;
 }
@@ -118,6 +117,13 @@ std::size_t StatementTypes::FindItem(std::size_t param) const {
         if (sql_.Bound[i] == sql_.Bound[param] && (GetPlace(i) == Compared || GetPlace(i) == Column)) return i;
     }
     return param;
+}
+
+std::uint32_t StatementTypes::ChooseItemType(std::size_t param, const ParameterTypes& inferred) const {
+    const auto isArray = [&](auto type) { return FindElementType(connection_.GetTypes().GetWireType(type)) != 0; };
+    const auto type = inferred[param], other = inferred[FindItem(param)];
+    if (!isArray(type) || isArray(other)) return 0;
+    return FindElementType(type) != 0 ? FindElementType(type) : other;  // which is the program's own
 }
 
 // Described first
@@ -195,8 +201,7 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto place = GetPlace(param);
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
-    const bool mayBeArray = known.IsNew && (value.IsNull() || (text && text->find_first_of("{[") != text->npos));
-    if (mayBeArray && FindItem(param) != param) return false;
+    if (known.IsNew && known.Kinds[param] == oidText && text->find_first_of("{[") != text->npos) return false;  // or an array
     if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
     if (type == 0 && number && known.IsNew) {
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.

@@ -65,6 +65,7 @@ public:
 
 private:
     std::size_t FindItem(std::size_t param) const;
+    std::uint32_t ChooseItemType(std::size_t param, const ParameterTypes& inferred) const;
     bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;
 
     const ParsedSql& sql_;

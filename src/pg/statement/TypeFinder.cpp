@@ -57,7 +57,7 @@ private:
     using ListKey = std::tuple<int, int, std::uint32_t, std::uint32_t>;  // number of the list, column in it, type and kind
 
     StatementDescription AskAgain();
-    std::optional<StatementDescription> TryOneMarkerForEachName();
+    ParameterTypes AskAboutNames();
     std::map<ListKey, Params> FindLists() const;
     std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
     std::uint32_t GetNext(std::size_t param) const;
@@ -70,6 +70,7 @@ private:
     ParameterTypes& types_;    // to be declared
     ParameterTypes accepted_;  // those that the text has taken last
     ParameterTypes last_;      // those that were declared then
+    ParameterTypes names_;     // what another marker of the same name tells of a text, 0 for nothing
 };
 
 StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
@@ -81,7 +82,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     DeclareInSums(describer_, known_, true);
     if (types_ != first) return Settle({});
     if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
-    if (const auto description = TryOneMarkerForEachName()) return *description;
+    names_ = AskAboutNames();
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
@@ -108,10 +109,11 @@ StatementDescription TypeFinder::AskAgain() {
     return describer_.Describe(types_);
 }
 
-// What :n is in SET day = day + :n WHERE number >= :n, the server tells of a text when one marker stands in both places. A date
-// there tells nothing of a moment here.
-std::optional<StatementDescription> TypeFinder::TryOneMarkerForEachName() {
-    if (sql_.HasDollarMarkers) return std::nullopt;  // another text runs
+// What :n is in SET day = day + :n WHERE number >= :n, the server tells when one marker stands in both places. A date there tells
+// nothing of a moment here.
+ParameterTypes TypeFinder::AskAboutNames() {
+    ParameterTypes found(kinds_.size());
+    if (sql_.HasDollarMarkers) return found;  // another text runs
     const auto findFirst = [this](std::size_t param) -> std::size_t {
         return kinds_[param] != 0 ? param : std::ranges::find(sql_.Bound, sql_.Bound[param]) - sql_.Bound.begin();
     };
@@ -124,17 +126,12 @@ std::optional<StatementDescription> TypeFinder::TryOneMarkerForEachName() {
         if (first != i) types[i] = oidText;  // it is gone
     }
     const auto text = statement.WithValues(markers);
-    if (text == sql_.Text) return std::nullopt;
-    const auto answer = describer_.TryDescribing(types, &text);
-    if (!answer) return std::nullopt;
-    types = types_;
-    for (std::size_t i = 0; i < types.size(); ++i) {
+    const auto answer = text != sql_.Text ? describer_.TryDescribing(types, &text) : std::nullopt;
+    for (std::size_t i = 0; answer && i < found.size(); ++i) {
         const auto type = answer->ParamTypes[findFirst(i)];
-        if (kinds_[i] == 0 && !rules_.IsLeftToServer(i) && type != oidDate && !IsTimeStamp(type)) types[i] = type;
+        if (kinds_[i] == 0 && type != oidText && type != oidDate && !IsTimeStamp(type)) found[i] = type;
     }
-    auto description = types != types_ ? describer_.TryDescribing(types) : std::nullopt;
-    if (description) types_ = types;
-    return description;
+    return found;
 }
 
 // Types that the text has refused are not tried again.
@@ -156,6 +153,8 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param], kind = kinds_[param];
     const bool isCut = IsTimeStamp(type) && known_.ParamTypes[param] == oidDate;  // if that is left to the server
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
+    if (kind == 0 && names_[param] != 0 && type != names_[param] && type != oidText && type != oidUnknown) return names_[param];
+    if (kind == 0 && type == names_[param]) return oidText;
     if (type == 0) return kind == 0 ? std::uint32_t{oidText} : TypeOfKind(kind);
     if (type == oidTimeStampTZ && kind == oidDate) return oidDate;  // to which a column adds days
     return type == oidFloat8 ? oidNumeric : oidUnknown;
