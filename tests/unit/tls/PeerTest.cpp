@@ -396,14 +396,14 @@ TEST_F(PeerTest, CertificatesAfterTheHandshake) {
 // What a listener for notifications does: it looks now and then, then waits for as long as it takes.
 TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
     const int port = FreePort();
-    const Process server({"bash", "-c",
-                          "cd '" + folder_.string() + "' && exec openssl s_server -quiet -cert rsa.crt -key rsa.key -accept " +
-                              std::to_string(port) + " 2>/dev/null < <(sleep 2.5; echo late; sleep 9)"});
+    Process server({"sh", "-c",
+                    "cd '" + folder_.string() + "' && exec openssl s_server -quiet -cert rsa.crt -key rsa.key -accept " +
+                        std::to_string(port) + " 2>/dev/null"});
     TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
-    tcp.SetReceiveTimeout(1);
     ConnectWhenListening(tcp);
     TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(Options({spTls12, spTls13}, suites)));
     connection.Handshake();
+    tcp.SetReceiveTimeout(1);
     EXPECT_FALSE(connection.WaitForData(0));
     EXPECT_FALSE(connection.WaitForData(100));
     std::byte data[100];
@@ -414,7 +414,10 @@ TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
         EXPECT_STREQ(error.what(), "The reading timed out after 1000 milliseconds");
         EXPECT_EQ(error.ErrorCode, 503);
     }
-    EXPECT_TRUE(connection.WaitForData(-1));
+    auto wait = std::async(std::launch::async, [&] { return connection.WaitForData(-1); });
+    EXPECT_EQ(wait.wait_for(std::chrono::milliseconds(1500)), std::future_status::timeout);  // longer than the time-out
+    server.WriteLine("late");
+    EXPECT_TRUE(wait.get());
     EXPECT_EQ(ReadText(connection, 5), "late\n");
 }
 
