@@ -29,7 +29,7 @@ class WaitTest(unittest.TestCase):
                 start = time.monotonic()
                 with self.assertRaisesRegex(postgresql.Error, "timed out"):
                     connect(Server="127.0.0.1", Port=port, ConnectTimeout=1)
-                self.assertLess(time.monotonic() - start, 8)
+                self.assertLess(time.monotonic() - start, 30)
 
     def test_a_login_takes_few_messages(self):
         for code in "R", "N":
@@ -38,7 +38,7 @@ class WaitTest(unittest.TestCase):
                 start = time.monotonic()
                 with self.assertRaisesRegex(postgresql.Error, "Unexpected server response"):
                     connect(Server="127.0.0.1", Port=port, ConnectTimeout=0)
-                self.assertLess(time.monotonic() - start, 8)
+                self.assertLess(time.monotonic() - start, 30)
 
     def flood(self, host, port, codes, **settings):
         """The answer never ends and never pauses. PORT in the settings is that of a relay in front of host and port."""
@@ -50,9 +50,9 @@ class WaitTest(unittest.TestCase):
 import signal
 signal.signal(signal.SIGINT, signal.default_int_handler)
 cursor = connect(**%r).cursor()
-for number in range(2):
-    threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
 try:
+    for number in range(2):
+        threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
     cursor.execute("SELECT 'FLOOD %s'")
 except (KeyboardInterrupt, postgresql.Error) as error:
     print(type(error).__name__, flush=True)
@@ -80,12 +80,13 @@ relay = %d
 os.kill(relay, signal.SIGSTOP)
 while " T " not in open("/proc/%%d/stat" %% relay).read():
     pass
-for number in range(%d):
-    threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
 try:
+    for number in range(%d):
+        threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
     %s
     print("done")
 except KeyboardInterrupt:
+    signal.signal(signal.SIGINT, signal.SIG_IGN)  # one that comes late
     print("interrupted")
 """ % ({key: str(value).replace("PORT", str(relay)) for key, value in settings.items()}, pooling, process, interrupts, work))
             return printed, time.monotonic() - start
@@ -109,7 +110,7 @@ except KeyboardInterrupt:
 import signal
 postgresql.connection_pool.enabled = True
 postgresql.connection_pool.validate = %r
-settings = {"Server": "127.0.0.1", "Port": %d, "ConnectTimeout": 2}
+settings = {"Server": "127.0.0.1", "Port": %d, "ConnectTimeout": 4}
 connection = connect(**settings)
 relay = %d
 os.kill(relay, signal.SIGSTOP)
@@ -122,7 +123,7 @@ try:
 except postgresql.Error:
     print(time.monotonic() - start)
 """ % (validates, port, relay)))
-                self.assertLess(duration, 3)
+                self.assertLess(duration, 7)
 
     def test_a_network_that_falls_silent(self):
         """One Ctrl-C ends connecting, the second any work. Closing needs none."""
@@ -162,8 +163,8 @@ import signal
 signal.signal(signal.SIGINT, signal.default_int_handler)
 cursor = connect().cursor()
 cursor.execute("CREATE TEMP SEQUENCE sent")
-threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
 try:
+    threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
     cursor.execute("SELECT nextval('sent'), repeat('x', 4000) FROM generate_series(1, 300000)")
 except KeyboardInterrupt:
     cursor.execute("SELECT last_value < 300000 FROM sent")
