@@ -63,7 +63,7 @@ TEST_F(SsoStorageTest, FindsItsFile) {
 TEST_F(SsoStorageTest, RefusesRealWallets) {
     Write("real.sso", std::string(100, 'x'));
     TSsoFileStorage wallet;
-    wallet.SetWalletLocation(folder_ / "real.sso");
+    wallet.SetWalletLocation((folder_ / "real.sso").string());
     for (int i = 0; i < 2; ++i) {
         try {
             wallet.GetCertificates();
