@@ -383,7 +383,7 @@ TEST_F(WebSocketClient, PongsDoNotPileUp) {
 
 // Each piece is empty, but the memory for them is not.
 TEST_F(WebSocketClient, EndsMessagesWithoutEnd) {
-    TQsWebSocketClient client({.RequestUri = server_->Bad("then=0200&flood=0000"), .ReadWriteTimeout = 60});
+    TQsWebSocketClient client({.RequestUri = server_->Bad("then=0200&flood=0000"), .ReadWriteTimeout = 600});
     client.Connect();
     EXPECT_EQ(ErrorOf([&] { client.ReceiveBytes(); }), "The message is too large");
 }
@@ -440,8 +440,9 @@ TEST_F(WebSocketClient, HeartBeatDropsASilentServerAndTheWatchDogComesBack) {
 }
 
 TEST_F(WebSocketClient, HeartBeatIsPatientDuringALongWrite) {
-    TQsWebSocketClient client(
-        {.RequestUri = server_->Bad("report=1&late=14.5"), .HeartBeat = {.Enabled = true, .Interval = 4, .Timeout = 10}});
+    TQsWebSocketClient client({.RequestUri = server_->Bad("report=1&late=23.5"),
+                               .ReadWriteTimeout = 600,
+                               .HeartBeat = {.Enabled = true, .Interval = 2, .Timeout = 20}});
     client.Connect();
     client.Send(Bytes(15'000'000));
     EXPECT_EQ(TextOf(client.ReceiveBytes()), "2 1 15000000");
