@@ -463,6 +463,38 @@ TEST_F(PeerTest, AServerThatIsGoneAfterItsGoodbye) {
     }
 }
 
+// It has yet to say something else, and refuses data between the wish for a new handshake and its end, as many do.
+TEST_F(PeerTest, AServerThatIsBusyWhenWeWantNewKeys) {
+    TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
+    listener.SetBindAddress("127.0.0.1");
+    listener.Bind();
+    listener.Listen(1);
+    const auto options = Options({spTls12}, suites);
+    constexpr std::size_t count = 30;
+    auto server = std::async(std::launch::async, [&] {
+        const auto tcp = listener.Accept();
+        auto own = ServerOptions(options, false);
+        own.AllowRenegotiation = true;
+        TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(own));
+        connection.Handshake();
+        for (std::size_t i = 0; i < count; ++i) {
+            connection.Send(AsBytes("x"));
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        return ReadText(connection, 3);
+    });
+    TVkVioTcp tcp("127.0.0.1", listener.GetLocalPort(), TIPVersion::ivIPv4);
+    tcp.Connect();
+    TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
+    connection.Handshake();
+    std::string text = ReadText(connection, 1);  // it has begun
+    connection.Renegotiate();
+    connection.Send(AsBytes("end"));
+    EXPECT_EQ(server.get(), "end");
+    if (text.size() < count) text += ReadText(connection, count - text.size());
+    EXPECT_EQ(text, std::string(count, 'x'));
+}
+
 TEST_F(PeerTest, LargeDataBothWaysAtOnce) {
     const int port = FreePort();
     const Process server({"sh", "-c",
