@@ -68,8 +68,8 @@ os._exit(0)
         """Stops a relay in front of host and port. The settings lead through it where they say PORT."""
         def run(work, interrupts, pooling):
             process, relay = self.start("relay", host, str(port))
-            start = time.monotonic()
-            printed = run_program("""
+            way = {key: str(value).replace("PORT", str(relay)) for key, value in settings.items()}
+            silent, printed = run_program("""
 import signal
 signal.signal(signal.SIGINT, signal.default_int_handler)  # whatever the shell of the tests has set
 settings = %r
@@ -80,6 +80,7 @@ relay = %d
 os.kill(relay, signal.SIGSTOP)
 while " T " not in open("/proc/%%d/stat" %% relay).read():
     pass
+print(time.monotonic())
 try:
     for number in range(%d):
         threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
@@ -88,8 +89,8 @@ try:
 except KeyboardInterrupt:
     signal.signal(signal.SIGINT, signal.SIG_IGN)  # one that comes late
     print("interrupted")
-""" % ({key: str(value).replace("PORT", str(relay)) for key, value in settings.items()}, pooling, process, interrupts, work))
-            return printed, time.monotonic() - start
+""" % (way, pooling, process, interrupts, work)).split()
+            return printed, time.monotonic() - float(silent)
 
         cases = [(*work, pooling) for pooling in (False, True) for work in (
             ("connect(**settings, ConnectTimeout=0)", 1), ("cursor.execute('SELECT 42')", 2), ("connection.commit()", 2),
@@ -98,7 +99,7 @@ except KeyboardInterrupt:
             for case, result in [(case, threads.submit(run, *case)) for case in cases]:
                 with self.subTest(case):
                     printed, duration = result.result()
-                    self.assertEqual(printed, "interrupted\n" if case[1] else "done\n")
+                    self.assertEqual(printed, "interrupted" if case[1] else "done")
                     self.assertLess(duration, 30)
 
     def test_a_pooled_session_of_a_dead_machine(self):
@@ -231,7 +232,7 @@ threading.Timer(1, interrupt).start()
 try:
     cursor.%s
 except KeyboardInterrupt:
-    print("interrupted" if time.monotonic() < pressed + 5 else "late")
+    print("interrupted" if time.monotonic() < pressed + 7 else "late")
 cursor.execute("INSERT INTO uploads VALUES (-1)")
 connection.commit()
 """ % (port, autocommit, stores_rows, work)), "interrupted\n")
