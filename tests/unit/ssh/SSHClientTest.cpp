@@ -832,6 +832,22 @@ TEST(SSHClient, WaitsForItsHandlers) {
     handler.DestroyDuring(client);
 }
 
+// Another thread may notice it just as the shell goes.
+TEST(SSHClient, TellsOfEveryEnd) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    for (int i = 0; i < 50; ++i) {
+        std::atomic<int> told = 0;
+        {
+            TQsSSHShell shell(client);
+            shell.OnDisconnect = [&] { ++told; };
+            shell.StartCommand("true");
+            while (shell.GetConnected()) std::this_thread::yield();
+        }
+        EXPECT_EQ(told, 1);
+    }
+}
+
 TEST(SSHClient, DisconnectsWhileAHandlerBeginsAnew) {
     const SshServer server;
     for (const auto mode : {TQsEventCallMode::ecAsynchronous, TQsEventCallMode::ecDirectly}) {
