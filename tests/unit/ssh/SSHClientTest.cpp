@@ -738,9 +738,11 @@ TEST(SSHClient, LeavesTheSessionToTheParentProcess) {
 // Whatever the threads of the parent were doing, and had locked, at that moment.
 TEST(SSHClient, AForkedChildLetsGoOfAPortInUse) {
     const SshServer server;
+    TQsTCPServerThread target({.OnAccept = [](auto&&...) {}}, "127.0.0.1", 0, TIPVersion::ivIPv4);  // costs nobody much
+    target.StartAccepting();
     auto client = std::make_unique<TQsSSHClient>(server.Options());
-    auto port =
-        std::make_unique<TQsSSHPortForwarding>(*client, TQsSSHForwarding{.DestHost = "127.0.0.1", .DestPort = server.Port});
+    auto port = std::make_unique<TQsSSHPortForwarding>(
+        *client, TQsSSHForwarding{.DestHost = "127.0.0.1", .DestPort = target.Listener().GetLocalPort()});
     const WorkerThread visits([number = port->GetPort()](std::stop_token stop) {
         while (!stop.stop_requested()) TVkVioTcp("127.0.0.1", number, TIPVersion::ivIPv4).Connect();
     });
