@@ -5,6 +5,7 @@
 void TQsSSHCustomChannel::End() {
     isGoing_ = true;
     Disconnect();
+    if (const auto channel = Channel()) channel->WaitForCloseHandler();  // else it would not be called any more
     calls_.End();
     Disconnect();  // what a handler was just connecting
 }

@@ -196,8 +196,11 @@ void TSsh2Channel::TellClosed() noexcept {
     {
         const std::lock_guard lock(turns_.Lock);
         tell = std::exchange(onClose_, nullptr);
+        if (!tell) return;
+        tellingClosed_.Enter();
     }
     Notify(std::move(tell));
+    tellingClosed_.Leave();
 }
 
 void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {

@@ -47,6 +47,7 @@ public:
     bool GetClosed() const;
     // Called once, by whatever closes the channel: perhaps the thread that receives, or this call when it is closed already.
     void SetOnClose(std::function<void()> handler);
+    void WaitForCloseHandler() { tellingClosed_.WaitForFree(); }  // until it has been called, unless it asks for this itself
     // Called by the thread that receives when data have arrived, or the end, and by this call when they have already. What comes
     // while the handler runs is told afterwards.
     void SetOnDataReceived(std::function<void()> handler);
@@ -119,7 +120,8 @@ private:
     bool isTellingData_ = false;
     bool hasMoreToTell_ = false;
 
-    TQsSemaphore tellingData_;  // taken while onData_ runs
+    TQsSemaphore tellingData_;    // taken while onData_ runs
+    TQsSemaphore tellingClosed_;  // taken from when onClose_ is to be called until it has returned
 
     std::mutex sendLock_;  // the next member; held while sending
     bool hasSentClose_ = false;

@@ -6,6 +6,8 @@
 #include "runtime/CancellationToken.h"
 #include "runtime/TimeLimit.h"
 
+using namespace std::chrono_literals;
+
 TSecureConnection::TSecureConnection(TVkVio& stream, std::shared_ptr<const TQsSecurityOptions> options,
                                      std::shared_ptr<const TQsSSLSessionInfo> resumed)
     : stream_(stream), controller_(std::move(options), std::move(resumed)) {}
@@ -121,14 +123,19 @@ void TSecureConnection::RaiseTimeout() const {
 }
 
 // Goes on with the handshake that runs, unless another thread reads and does so. What it finds is kept for the next read.
-// False when time is over first. A wish for a new handshake that nobody answers for a moment is given up.
+// False when time is over first. A wish for a new handshake that nobody answers is given up when the server has been silent for a
+// moment: while it speaks, it may be busy with what came before the wish, and many end the connection when data follow it.
 bool TSecureConnection::FinishHandshake() {
-    constexpr int patience = 1000;  // milliseconds
+    constexpr std::chrono::milliseconds patience = 1s;
+    constexpr std::size_t mostOnTheWay = 32 * 1024 * 1024;  // who says more than that, or speaks for so long,
+    constexpr std::chrono::seconds longestWork = 10s;       // has passed over the wish
     const Deadline deadline = AfterSeconds(stream_.GetReceiveTimeout());
     const TimeLimit limit(deadline);  // also for checking what the other side shows
-    const Deadline answer(patience);
+    const auto begun = Clock::now();
     while (controller_.IsRenegotiating()) {
         const bool isWish = controller_.IsWishUnanswered();
+        const auto silence = std::chrono::floor<std::chrono::milliseconds>(Clock::now() - std::max(begun, heard_.load()));
+        const Deadline answer(static_cast<int>(std::max(patience - silence, 0ms).count()));
         if (isWish && answer.Left() == 0) {
             controller_.WaitForAnswerNoMore();
             continue;
@@ -144,6 +151,7 @@ bool TSecureConnection::FinishHandshake() {
             const std::size_t size = early_.size();
             early_.resize(size + TRecordLayer::MaxFragment);
             early_.resize(size + controller_.Take(std::span(early_).subspan(size)));
+            if (early_.size() < mostOnTheWay && Clock::now() - begun < longestWork) heard_ = Clock::now();
         } else if (!Advance()) {
             if (controller_.IsWishUnanswered() && !stream_.WaitForData(answer.Left())) continue;
             if (controller_.IsRenegotiating() && !ReadStream(deadline)) return false;

@@ -33,6 +33,7 @@ public:
     void Shutdown();  // from any thread: tells the peer that this is the end
 
 private:
+    using Clock = std::chrono::steady_clock;
     class ReadTurn;
 
     bool FinishHandshake();
@@ -48,6 +49,7 @@ private:
     TSecureController controller_;
     Bytes early_;  // what was read while a new handshake ran
     std::size_t earlyPos_ = 0;
+    std::atomic<Clock::time_point> heard_{};  // when the last of it came
     std::mutex turnLock_;
     std::condition_variable turnChanged_;
     bool isReading_ = false;  // some thread; it alone uses the stream's input and what was read early

@@ -37,7 +37,7 @@ def run_program(program, **environment):
     program = "from database import connect\nimport os, postgresql, sys, threading, time\n" + program
     # Newer versions warn of every fork beside a thread, and some transports have one.
     done = subprocess.run([sys.executable, "-W", "ignore:This process:DeprecationWarning", "-c", program], env=environment, stdout=subprocess.PIPE,
-                          stderr=subprocess.PIPE, timeout=60, encoding="utf-8")
+                          stderr=subprocess.PIPE, timeout=300, encoding="utf-8")
     if done.returncode or done.stderr:
         raise AssertionError("the program ends with %d:\n%s" % (done.returncode, done.stderr))
     return done.stdout

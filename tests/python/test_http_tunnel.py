@@ -85,9 +85,9 @@ class TunnelTest(DatabaseTest):
     def test_ctrl_c(self):
         connection = self.tunnel()
         cursor = connection.cursor()
-        threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
         start = time.monotonic()
         with self.assertRaises(KeyboardInterrupt):
+            threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
             cursor.execute("SELECT pg_sleep(20)")
         self.assertLess(time.monotonic() - start, 10)
         self.assertEqual(cursor.execute("SELECT 42").fetchone(), (42,))

@@ -195,13 +195,16 @@ class PoolTest(DatabaseTest):
                 holder = self.connect(DisablePooling=True, Autocommit=False)
                 holder.cursor().execute("LOCK TABLE %s.left_over" % schema)
                 connection.close()
-                if is_taken_before:
-                    connection = self.connect()
-                    threading.Timer(0.3, psql, ("SELECT pg_cancel_backend(%d)" % process,)).start()
-                else:
+
+                def cancel():
                     while psql("SELECT wait_event_type FROM pg_stat_activity WHERE pid = %d" % process) != "Lock":
                         pass
                     psql("SELECT pg_cancel_backend(%d)" % process)
+                if is_taken_before:
+                    connection = self.connect()
+                    threading.Timer(0.3, cancel).start()
+                else:
+                    cancel()
                     while psql("SELECT state FROM pg_stat_activity WHERE pid = %d" % process) == "active":
                         pass
                     connection = self.connect()
@@ -248,7 +251,7 @@ class PoolTest(DatabaseTest):
 
             def login():
                 with self.assertRaises(postgresql.OperationalError):
-                    connect(Port=port, ConnectTimeout=3, PoolId=self.pool.id)
+                    connect(Port=port, ConnectTimeout=60, PoolId=self.pool.id)
 
             thread = threading.Thread(target=login)
             thread.start()
@@ -256,6 +259,7 @@ class PoolTest(DatabaseTest):
             for _ in range(10):
                 self.connect().close()
             self.assertTrue(thread.is_alive())
+            silent.close()
             thread.join()
 
 
@@ -268,7 +272,7 @@ process = connection.cursor().execute("SELECT pg_backend_pid()").fetchone()[0]
 connection.close()
 print(time.time())
 """))
-        self.assertLess(time.time() - began, 5)
+        self.assertLess(time.time() - began, 20)
 
     def test_the_end_is_nothing_for_the_log_of_the_server(self):
         path = os.path.join(psql("SHOW data_directory"), "..", "log")

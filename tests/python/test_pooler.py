@@ -12,7 +12,7 @@ from datetime import date, datetime, timezone
 
 import postgresql
 from database import close, connect, create_table, psql, run_program
-from server import ENVIRONMENT, Server
+from server import ENVIRONMENT, Server, free_port
 
 RUNS = 130  # After which a statement would have a plan, if it were the server's own session.
 
@@ -27,9 +27,7 @@ class PoolerTest(unittest.TestCase):
     def start(self, mode):
         self.folder = tempfile.mkdtemp(prefix="pooler-test-")
         self.addCleanup(shutil.rmtree, self.folder, ignore_errors=True)
-        with socket.socket() as probe:
-            probe.bind(("127.0.0.1", 0))
-            self.port = probe.getsockname()[1]
+        self.port = free_port()
         self.lead_to(os.environ, mode)
         launcher = []
         if os.getuid() == 0:  # It refuses to run as root.

@@ -7,18 +7,17 @@ import unittest
 
 import postgresql
 from database import DatabaseTest
+from server import free_port
 
 
 def start_proxy(folder, rules="BasicAuth me secret"):
     """An HTTP proxy, which asks for a login unless other rules are given. Returns its process and port."""
-    with socket.socket() as probe:
-        probe.bind(("127.0.0.1", 0))
-        port = probe.getsockname()[1]
+    port = free_port()
     settings = os.path.join(folder, "tinyproxy.conf")
     with open(settings, "w") as file:
         file.write("Listen 127.0.0.1\nPort %d\nMaxClients 10\n%s\n" % (port, rules))
     process = subprocess.Popen(["tinyproxy", "-d", "-c", settings], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-    for _ in range(500):
+    for _ in range(3000):
         try:
             socket.create_connection(("127.0.0.1", port)).close()
             break

@@ -69,10 +69,9 @@ class SessionTest(SshTest):
 
     def test_a_statement_can_be_interrupted(self):
         cursor = self.connect().cursor()
-        interrupt = threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT))
-        interrupt.start()
         started = time.monotonic()
         with self.assertRaises(KeyboardInterrupt):
+            threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
             cursor.execute("SELECT pg_sleep(30)")
         self.assertLess(time.monotonic() - started, 20)
         self.assertEqual(cursor.execute("SELECT 2").fetchone(), (2,))
@@ -82,9 +81,8 @@ class SessionTest(SshTest):
         for settings in ({"SSL Mode": "smRequire"}, {"SSL Mode": "smAllow", "UserId": "login_tls", "Password": LOGIN_PASSWORD}):
             with self.subTest(settings):
                 cursor = self.connect(**settings, **{"Trust Server Certificate": True, "Connect Timeout": 5}).cursor()
-                interrupt = threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT))
-                interrupt.start()
                 with self.assertRaises(KeyboardInterrupt):
+                    threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
                     cursor.execute("SELECT pg_sleep(30)")
                 self.assertEqual(cursor.execute("SELECT ssl FROM pg_stat_ssl, pg_sleep(5.5) WHERE pid = pg_backend_pid()")
                                  .fetchone(), (True,))

@@ -34,7 +34,7 @@ class ThreadTest(DatabaseTest):
     def test_queries_run_side_by_side(self):
         cursors = [self.connect().cursor() for _ in range(6)]
         times = self.run_threads(*[lambda cursor=cursor: cursor.execute(
-            "SELECT clock_timestamp(), pg_sleep(0.5)::text, clock_timestamp()").fetchone() for cursor in cursors])
+            "SELECT clock_timestamp(), pg_sleep(2)::text, clock_timestamp()").fetchone() for cursor in cursors])
         self.assertLess(max(begin for begin, _, _ in times), min(end for _, _, end in times))
 
     def test_one_connection_for_all_threads(self):
@@ -99,9 +99,9 @@ class ThreadTest(DatabaseTest):
         for autocommit in True, False:
             self.connection.autocommit = autocommit
             interrupt = threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT))
-            interrupt.start()
             start = time.monotonic()
             with self.assertRaises(KeyboardInterrupt):
+                interrupt.start()
                 self.cursor.execute("SELECT pg_sleep(20)")
             self.assertLess(time.monotonic() - start, 10)
             self.connection.rollback()
@@ -150,9 +150,9 @@ import signal
 def child():
     signal.signal(signal.SIGINT, signal.default_int_handler)
     cursor = connect().cursor()
-    threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
     start = time.monotonic()
     try:
+        threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
         cursor.execute("SELECT pg_sleep(20)")
     except KeyboardInterrupt:
         os.write(1, b"in time" if time.monotonic() - start < 10 else b"too late")
@@ -206,9 +206,9 @@ for _ in range(2):
     _interpreters.destroy(other)
     exec(work)
 signal.signal(signal.SIGINT, signal.default_int_handler)
-threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
 start = time.monotonic()
 try:
+    threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
     connect().cursor().execute("SELECT pg_sleep(20)")
 except KeyboardInterrupt:
     print(time.monotonic() - start < 10)

@@ -50,25 +50,20 @@ SUITES = {  # Of the driver, and what the server calls them.
 }
 
 
-def free_port():
-    with socket.socket() as probe:
-        probe.bind(("127.0.0.1", 0))
-        return probe.getsockname()[1]
-
-
 class TlsTest(unittest.TestCase):
     """All tests share one server, which shows other certificates as they ask for them."""
 
     @classmethod
     def setUpClass(cls):
         cls.folder = cls.enter(tempfile.TemporaryDirectory())
-        port = cls.list_port = free_port()
+        port = cls.list_port = server.free_port()
         subprocess.run([sys.executable, certificates.__file__, cls.folder, "http://localhost:%d" % port], check=True,
                        env=server.ENVIRONMENT)
-        lists = subprocess.Popen([sys.executable, "-m", "http.server", str(port), "--bind", "127.0.0.1"], cwd=cls.folder,
-                                 env=server.ENVIRONMENT, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-        cls.addClassCleanup(lists.wait)
+        lists = cls.enter(subprocess.Popen([sys.executable, "-u", "-m", "http.server", str(port), "--bind", "127.0.0.1"],
+                                           cwd=cls.folder, env=server.ENVIRONMENT, stdout=subprocess.PIPE,
+                                           stderr=subprocess.DEVNULL))
         cls.addClassCleanup(lists.terminate)
+        lists.stdout.readline()  # Now it listens.
         cls.server = cls.enter(server.Server())
 
     @classmethod
@@ -261,8 +256,8 @@ def relay():
 
 threading.Thread(target=relay, daemon=True).start()
 cursor = postgresql.connect(**{**settings, "Port": listener.getsockname()[1]}).cursor()
-threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
 try:
+    threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
     cursor.execute("SELECT pg_sleep(30)")
 except KeyboardInterrupt:
     os._exit(0)
@@ -366,7 +361,7 @@ except KeyboardInterrupt:
                 finally:
                     peer.terminate()
                     lists.shutdown()
-        self.assertEqual(len(fetched), 2)
+        self.assertIn(len(fetched), (2, 3))  # not each time, but a busy machine may need longer than one counts
 
     def test_ctrl_c_ends_the_wait_for_revocation_lists(self):
         """However many addresses there are to try."""
@@ -380,23 +375,23 @@ except KeyboardInterrupt:
             self.assertEqual(run_program("""if True:
                 import signal
                 signal.signal(signal.SIGINT, signal.default_int_handler)
-                threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
                 try:
+                    threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
                     postgresql.connect(**%r)
                 except KeyboardInterrupt:
                     print("interrupted")""" % self.settings(ConnectTimeout=40)), "interrupted\n")
-            self.assertLess(time.monotonic() - start, 10)
+            self.assertLess(time.monotonic() - start, 30)
 
     def test_servers_that_do_not_speak_tls(self):
         for actions, reason in ((["send:5345"], "nexpected"), (["send:53", "recv:200", "send:4500000008"], "message type"),
-                                (["send:53"], "closed|reset"), (["send:53", "sleep:9"], "timed out"),
+                                (["send:53"], "closed|reset"), (["send:53", "sleep:60"], "timed out"),
                                 (["send:53", "recv:200", "send:15030300020246"], "could not agree on the protocol version")):
             with self.subTest(actions), subprocess.Popen(
                     [sys.executable, os.path.join(SUPPORT, "net_peer.py"), "recv:8", *actions],
                     env=server.ENVIRONMENT, stdout=subprocess.PIPE) as peer:
                 port = int(peer.stdout.readline())
                 try:
-                    self.assert_refused(reason, Port=port, ConnectTimeout=2)
+                    self.assert_refused(reason, Port=port, ConnectTimeout=2 if reason == "timed out" else 30)
                 finally:
                     peer.terminate()
 

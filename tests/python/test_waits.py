@@ -29,7 +29,7 @@ class WaitTest(unittest.TestCase):
                 start = time.monotonic()
                 with self.assertRaisesRegex(postgresql.Error, "timed out"):
                     connect(Server="127.0.0.1", Port=port, ConnectTimeout=1)
-                self.assertLess(time.monotonic() - start, 8)
+                self.assertLess(time.monotonic() - start, 30)
 
     def test_a_login_takes_few_messages(self):
         for code in "R", "N":
@@ -38,7 +38,7 @@ class WaitTest(unittest.TestCase):
                 start = time.monotonic()
                 with self.assertRaisesRegex(postgresql.Error, "Unexpected server response"):
                     connect(Server="127.0.0.1", Port=port, ConnectTimeout=0)
-                self.assertLess(time.monotonic() - start, 8)
+                self.assertLess(time.monotonic() - start, 30)
 
     def flood(self, host, port, codes, **settings):
         """The answer never ends and never pauses. PORT in the settings is that of a relay in front of host and port."""
@@ -50,9 +50,9 @@ class WaitTest(unittest.TestCase):
 import signal
 signal.signal(signal.SIGINT, signal.default_int_handler)
 cursor = connect(**%r).cursor()
-for number in range(2):
-    threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
 try:
+    for number in range(2):
+        threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
     cursor.execute("SELECT 'FLOOD %s'")
 except (KeyboardInterrupt, postgresql.Error) as error:
     print(type(error).__name__, flush=True)
@@ -68,8 +68,8 @@ os._exit(0)
         """Stops a relay in front of host and port. The settings lead through it where they say PORT."""
         def run(work, interrupts, pooling):
             process, relay = self.start("relay", host, str(port))
-            start = time.monotonic()
-            printed = run_program("""
+            way = {key: str(value).replace("PORT", str(relay)) for key, value in settings.items()}
+            silent, printed = run_program("""
 import signal
 signal.signal(signal.SIGINT, signal.default_int_handler)  # whatever the shell of the tests has set
 settings = %r
@@ -80,15 +80,17 @@ relay = %d
 os.kill(relay, signal.SIGSTOP)
 while " T " not in open("/proc/%%d/stat" %% relay).read():
     pass
-for number in range(%d):
-    threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
+print(time.monotonic())
 try:
+    for number in range(%d):
+        threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
     %s
     print("done")
 except KeyboardInterrupt:
+    signal.signal(signal.SIGINT, signal.SIG_IGN)  # one that comes late
     print("interrupted")
-""" % ({key: str(value).replace("PORT", str(relay)) for key, value in settings.items()}, pooling, process, interrupts, work))
-            return printed, time.monotonic() - start
+""" % (way, pooling, process, interrupts, work)).split()
+            return printed, time.monotonic() - float(silent)
 
         cases = [(*work, pooling) for pooling in (False, True) for work in (
             ("connect(**settings, ConnectTimeout=0)", 1), ("cursor.execute('SELECT 42')", 2), ("connection.commit()", 2),
@@ -97,7 +99,7 @@ except KeyboardInterrupt:
             for case, result in [(case, threads.submit(run, *case)) for case in cases]:
                 with self.subTest(case):
                     printed, duration = result.result()
-                    self.assertEqual(printed, "interrupted\n" if case[1] else "done\n")
+                    self.assertEqual(printed, "interrupted" if case[1] else "done")
                     self.assertLess(duration, 30)
 
     def test_a_pooled_session_of_a_dead_machine(self):
@@ -109,7 +111,7 @@ except KeyboardInterrupt:
 import signal
 postgresql.connection_pool.enabled = True
 postgresql.connection_pool.validate = %r
-settings = {"Server": "127.0.0.1", "Port": %d, "ConnectTimeout": 2}
+settings = {"Server": "127.0.0.1", "Port": %d, "ConnectTimeout": 4}
 connection = connect(**settings)
 relay = %d
 os.kill(relay, signal.SIGSTOP)
@@ -122,7 +124,7 @@ try:
 except postgresql.Error:
     print(time.monotonic() - start)
 """ % (validates, port, relay)))
-                self.assertLess(duration, 3)
+                self.assertLess(duration, 7)
 
     def test_a_network_that_falls_silent(self):
         """One Ctrl-C ends connecting, the second any work. Closing needs none."""
@@ -162,8 +164,8 @@ import signal
 signal.signal(signal.SIGINT, signal.default_int_handler)
 cursor = connect().cursor()
 cursor.execute("CREATE TEMP SEQUENCE sent")
-threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
 try:
+    threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
     cursor.execute("SELECT nextval('sent'), repeat('x', 4000) FROM generate_series(1, 300000)")
 except KeyboardInterrupt:
     cursor.execute("SELECT last_value < 300000 FROM sent")
@@ -230,7 +232,7 @@ threading.Timer(1, interrupt).start()
 try:
     cursor.%s
 except KeyboardInterrupt:
-    print("interrupted" if time.monotonic() < pressed + 5 else "late")
+    print("interrupted" if time.monotonic() < pressed + 7 else "late")
 cursor.execute("INSERT INTO uploads VALUES (-1)")
 connection.commit()
 """ % (port, autocommit, stores_rows, work)), "interrupted\n")

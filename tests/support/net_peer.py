@@ -8,6 +8,7 @@ Prints the port first, then one line of hex for each `recv`.
   recv:COUNT      receives exactly that many bytes and prints them
   answer:COUNT    receives COUNT bytes and sends each piece back before it reads on
   sleep:SECONDS   waits
+  line            waits for a line of its standard input
   end             ends its sending, and may still receive
   reset           ends the connection with a reset; otherwise it is closed in the end
   full            instead of all this: never accepts, with a full queue of connections
@@ -89,6 +90,8 @@ def main(actions):
             answer(connection, int(value))
         elif name == "sleep":
             time.sleep(float(value))
+        elif name == "line":
+            sys.stdin.readline()
         elif name == "end":
             connection.shutdown(socket.SHUT_WR)
         elif name == "reset":

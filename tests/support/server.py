@@ -131,7 +131,7 @@ class Server:
 
     def _start(self):
         for _ in range(5):  # Another program may take the port before the server does.
-            port = _free_port()
+            port = free_port()
             with open(self._path("log"), "ab") as log:
                 self._process = subprocess.Popen(
                     self._launcher + [self._programs + "/postgres", "-D", "data", "-p", str(port)],
@@ -211,10 +211,16 @@ def _server_programs():
     return os.path.dirname(max(folders, key=lambda path: int(path.split("/")[4])))
 
 
-def _free_port():
-    with socket.socket() as probe:
-        probe.bind(("127.0.0.1", 0))
-        return probe.getsockname()[1]
+def free_port():
+    """For a program that is told where to listen. It is below those that the system hands out by itself: another test, or any
+    connection, could have got one of them before the program does."""
+    while True:
+        with socket.socket() as probe:
+            try:
+                probe.bind(("127.0.0.1", 10000 + secrets.randbelow(22768)))
+                return probe.getsockname()[1]
+            except OSError:
+                pass  # Somebody has it.
 
 
 def main():

@@ -16,6 +16,8 @@ import sys
 import tempfile
 import time
 
+from server import ENVIRONMENT, free_port
+
 HOST_KEYS = ("rsa", "ecdsa", "ed25519")
 
 SETTINGS = """
@@ -32,10 +34,6 @@ MaxSessions 200
 Subsystem sftp internal-sftp
 SetEnv HOME={folder}
 """
-
-
-# What the tests preload is not for other programs.
-ENVIRONMENT = {name: value for name, value in os.environ.items() if name != "LD_PRELOAD"}
 
 
 def make_key(path, *arguments):
@@ -104,9 +102,7 @@ class SshServer:
             self._process = None
 
     def _start(self):
-        with socket.socket() as probe:
-            probe.bind(("127.0.0.1", 0))
-            self.port = probe.getsockname()[1]
+        self.port = free_port()
         with open(self.path("config"), "w") as config:
             config.write("\n".join(self.settings) + SETTINGS.format(port=self.port, folder=self.folder))
             config.writelines("HostKey %s\n" % self.path("host_" + kind) for kind in self.host_keys)

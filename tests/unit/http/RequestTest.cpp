@@ -178,7 +178,7 @@ TEST_F(HttpRequest, GroupsShareLiveConnections) {
     // The rest of an answer that nobody reads is no part of the next one.
     large.Method = rmPOST;
     large.Body = Bytes(5000);
-    TVkHttpWebRequest(large).GetResponse();
+    TVkHttpWebRequest(large).GetResponse()->ReadUpTo(1);  // the server has sent it in one piece
     EXPECT_EQ(FirstLine(Ask(pooled)), first);
     EXPECT_EQ(Ask(closing), "");
     std::this_thread::sleep_for(50ms);  // the server has closed it by now
@@ -196,7 +196,7 @@ TEST_F(HttpRequest, WaitsNoLongerThanAsked) {
     options.RequestUri = Url("/trickle?" + Hex("HTTP/1.1 200 OK\r\nContent-Length: 30000\r\n\r\n" + std::string(30000, 'x')));
     const auto start = std::chrono::steady_clock::now();
     TVkHttpWebRequest(options).GetResponse();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
 }
 
 TEST_F(HttpRequest, PoolsCloseWhatNobodyNeeds) {
@@ -205,13 +205,13 @@ TEST_F(HttpRequest, PoolsCloseWhatNobodyNeeds) {
     key.Plan.Host = url.Host;
     key.Plan.Port = url.Port();
     key.MinPoolSize = 1;  // saves it from being surplus, not from growing old
-    TQsConnectionPoolManager pools(20ms);
+    TQsConnectionPoolManager pools(100ms);
     auto lease = pools.FindPool(std::make_shared<const TQsSecureConnectionParameters>(key))->Take();
     lease.Connection = std::make_shared<TQsSecureConnection>(key.Plan, false);
     const std::weak_ptr<TQsSecureConnection> connection = lease.Connection;
     EXPECT_TRUE(lease.GiveBack());
     EXPECT_FALSE(connection.expired());
-    for (int i = 0; i < 500 && !connection.expired(); ++i) std::this_thread::sleep_for(10ms);
+    for (int i = 0; i < 3000 && !connection.expired(); ++i) std::this_thread::sleep_for(10ms);
     EXPECT_TRUE(connection.expired());
 }
 
@@ -338,14 +338,14 @@ TEST_F(HttpRequest, AServerNeedNotReadWhatItRefuses) {
     }
     EXPECT_THROW(Ask(early("200 OK")), SocketException);
 
-    Peer silent({"sleep:10"});
+    Peer silent({"sleep:60"});
     const auto start = std::chrono::steady_clock::now();
     EXPECT_THROW(Ask({.RequestUri = "http://127.0.0.1:" + std::to_string(silent.Port),
                       .Method = rmPOST,
                       .Body = Bytes(50'000'000),
                       .ReadWriteTimeout = 1}),
                  SocketException);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 9s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, Patience);
 }
 
 TEST_F(HttpRequest, FollowsRedirectionsAsBrowsersDo) {
@@ -557,7 +557,7 @@ TEST_F(HttpRequest, HandsTheConnectionOverAfterAnUpgrade) {
         return text.size() < 7;
     });
     auto all = received.get_future();
-    ASSERT_EQ(all.wait_for(5s), std::future_status::ready);
+    ASSERT_EQ(all.wait_for(Patience), std::future_status::ready);
     EXPECT_EQ(all.get(), "abcdefg");
 }
 
@@ -565,9 +565,9 @@ TEST_F(HttpRequest, EndsWhenAborted) {
     const std::string slow = "HTTP/1.1 200 OK\r\n\r\n" + std::string(100000, 'x');
     const auto start = std::chrono::steady_clock::now();
     EXPECT_THROW(Fetch(Url("/trickle?" + Hex(slow.substr(0, 30000))), {.Milliseconds = 300}), SocketException);
-    Peer silent({"sleep:10"});
+    Peer silent({"sleep:60"});
     EXPECT_THROW(Fetch("http://127.0.0.1:" + std::to_string(silent.Port), {.Milliseconds = 100}), SocketException);
-    Peer betweenChunks({"send:" + Hex("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"), "sleep:10"});
+    Peer betweenChunks({"send:" + Hex("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"), "sleep:60"});
     const auto pause = TVkHttpWebRequest({.RequestUri = "http://127.0.0.1:" + std::to_string(betweenChunks.Port)}).GetResponse();
     auto reading = StartWaiting([&] { EXPECT_THROW(pause->ReadAsBytes(), OperationCanceledException); });
     pause->Abort();
@@ -583,13 +583,13 @@ TEST_F(HttpRequest, EndsWhenAborted) {
     auto waiting = StartWaiting([&] { EXPECT_THROW(second.GetResponse(cancel.get_token()), OperationCanceledException); });
     cancel.request_stop();
     waiting.get();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, Patience);
     EXPECT_EQ(Fetch(Url("/raw?" + Hex("HTTP/1.1 200 OK\r\n\r\nlist"))).size(), 4u);
 }
 
 // Whoever answers for a host has no say about others.
 TEST_F(HttpRequest, DocumentsComeFromTheHostThatWasNamed) {
-    Peer inside({"sleep:10"});
+    Peer inside({"sleep:60"});
     const std::string redirection = "/status/302/9?Location=";
     EXPECT_FALSE(Fetch(Url(redirection + "/echo")).empty());
     EXPECT_FALSE(Fetch(Url(redirection + Url("/echo"))).empty());

@@ -17,7 +17,7 @@ namespace {
 std::unique_ptr<TVkVio> OpenTunnel(const HttpPeer& script, const Peer& peer, const std::string& behaviour = "") {
     const TransportPlan plan{{.Host = "127.0.0.1",
                               .Port = peer.Port,
-                              .Timeout = 5,
+                              .Timeout = Patience.count(),
                               .HttpOptions = {.Enabled = true, .Url = script.Url("/" + behaviour)}},
                              {.HttpTunnel = MakeHttpTunnel}};
     return plan.Open(false);
@@ -42,7 +42,7 @@ TEST(HttpTunnel, ALongWriteDoesNotBlockBothSides) {
 
 TEST(HttpTunnel, ATimeOutLosesNothing) {
     const HttpPeer script("http_tunnel.py");
-    const Peer peer({"recv:1", "sleep:1.5", "send:414243", "recv:1"});
+    Peer peer({"recv:1", "line", "send:414243", "recv:1"});
     const auto vio = OpenTunnel(script, peer);
     std::byte one[1], three[3];
     EXPECT_FALSE(vio->HasData());
@@ -51,8 +51,9 @@ TEST(HttpTunnel, ATimeOutLosesNothing) {
     vio->SetTimeout(1);
     EXPECT_EQ(vio->ReadNoWait(three), 0u);
     EXPECT_TRUE(vio->IsTimeout());
-    EXPECT_TRUE(vio->WaitForData(5000));
-    vio->SetTimeout(5);
+    peer.WriteLine("");
+    EXPECT_TRUE(vio->WaitForData(10000));
+    vio->SetTimeout(10);
     EXPECT_EQ(vio->Read(three), 3u);
     EXPECT_EQ(AsText(three), "ABC");
 }
@@ -60,7 +61,7 @@ TEST(HttpTunnel, ATimeOutLosesNothing) {
 TEST(HttpTunnel, AReplyThatIsCutShortIsAnError) {
     const HttpPeer script("http_tunnel.py");
     for (std::size_t size = 0; size <= 6; ++size) {
-        const Peer peer({"send:414243", "sleep:5"});
+        const Peer peer({"send:414243", "sleep:60"});
         const auto vio = OpenTunnel(script, peer, "r.1.cut" + std::to_string(size));
         std::byte three[3];
         const bool isWhole = size == 6;
@@ -77,7 +78,7 @@ TEST(HttpTunnel, AReplyThatNeverEndsTakesLittleMemory) {
         return usage.ru_maxrss / 1024;
     };
     const HttpPeer script("http_tunnel.py");
-    const Peer peer({"send:414243", "sleep:5"});
+    const Peer peer({"send:414243", "sleep:60"});
     const auto before = peakMegabytes();
     const auto vio = OpenTunnel(script, peer, "endless");
     Bytes block(50'000'000);
@@ -90,24 +91,22 @@ TEST(HttpTunnel, AReplyThatNeverEndsTakesLittleMemory) {
 
 TEST(HttpTunnel, ClosingEndsEveryWait) {
     const HttpPeer script("http_tunnel.py");
-    const Peer peer({"sleep:10"}), silent({"sleep:10"});
+    const Peer peer({"sleep:60"}), silent({"sleep:60"});
     const auto vio = OpenTunnel(script, peer);
-    auto reader = std::async(std::launch::async, [&] {
+    vio->SetTimeout(0);
+    auto reader = StartWaiting([&] {
         std::byte one[1];
-        vio->SetTimeout(0);
         return vio->ReadNoWait(one);
     });
-    std::this_thread::sleep_for(100ms);
     vio->Close();
-    ASSERT_EQ(reader.wait_for(2s), std::future_status::ready);
+    ASSERT_EQ(reader.wait_for(Patience), std::future_status::ready);
     EXPECT_EQ(reader.get(), 0u);
 
     // A web server that takes the requests and never answers.
     const TransportPlan plan{
         {.Host = "h", .HttpOptions = {.Enabled = true, .Url = "http://127.0.0.1:" + std::to_string(silent.Port)}}, {}};
     const auto opening = MakeHttpTunnel(plan);
-    auto connect = std::async(std::launch::async, [&] { EXPECT_THROW(opening->Connect(), SocketException); });
-    std::this_thread::sleep_for(100ms);
+    auto connect = StartWaiting([&] { EXPECT_THROW(opening->Connect(), SocketException); });
     opening->Close();
-    EXPECT_EQ(connect.wait_for(2s), std::future_status::ready);
+    EXPECT_EQ(connect.wait_for(Patience), std::future_status::ready);
 }

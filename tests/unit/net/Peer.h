@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <random>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -19,6 +20,7 @@
 
 #include "net/Tcp.h"
 #include "runtime/Error.h"
+#include "unit/runtime/Patience.h"
 
 extern char** environ;
 
@@ -102,12 +104,19 @@ template <class Action> auto StartWaiting(Action action) {
     return result;
 }
 
-// Free a moment ago.
+// For a program that is told where to listen. It is free, and below those that the system hands out by itself: another test, or
+// any connection, could have got one of them before the program does.
 inline int FreePort() {
-    TVkVioTcp probe("", 0, TIPVersion::ivIPv4);
-    probe.SetBindAddress("127.0.0.1");
-    probe.Bind();
-    return probe.GetLocalPort();
+    std::random_device random;
+    for (;;) {
+        TVkVioTcp probe("", 0, TIPVersion::ivIPv4);
+        probe.SetBindAddress("127.0.0.1", std::uniform_int_distribution(10000, 32767)(random));
+        try {
+            probe.Bind();
+            return probe.GetLocalPort();
+        } catch (const SocketException&) {  // somebody has it
+        }
+    }
 }
 
 inline bool IsInstalled(const char* program) {
@@ -115,7 +124,7 @@ inline bool IsInstalled(const char* program) {
 }
 
 inline void WaitUntilListening(int port) {
-    for (int tries = 0; tries < 200; ++tries) {
+    for (const auto start = std::chrono::steady_clock::now(); std::chrono::steady_clock::now() - start < Patience;) {
         try {
             TVkVioTcp("127.0.0.1", port, TIPVersion::ivIPv4).Connect();
             return;

@@ -20,7 +20,7 @@ std::string Hex(std::string_view text) { return BytesToHex(AsBytes(text)); }
 std::string Greeting(const std::string& host, int port, TProxyOptions proxy) {
     proxy.Hostname = "127.0.0.1";
     TVkVioTcp vio(host, port, TIPVersion::ivIPv4, proxy, "tester");
-    vio.SetTimeout(5);
+    vio.SetTimeout(Patience.count());
     try {
         vio.Connect();
     } catch (const SocketException& failure) {
@@ -147,7 +147,7 @@ TEST(Proxy, SpeaksToTheByte) {
 
 TEST(Proxy, ASlowAnswerEndsWithTheConnectOrWhenItIsClosed) {
     std::vector<std::string> actions{"recv:1"};
-    for (int i = 0; i < 6; ++i) actions.insert(actions.end(), {"send:" + Hex("H"), "sleep:0.5"});
+    for (int i = 0; i < 60; ++i) actions.insert(actions.end(), {"send:" + Hex("H"), "sleep:0.5"});
     for (const bool closes : {false, true}) {
         const Peer peer(actions);
         TVkVioTcp vio("db.test", 5432, TIPVersion::ivIPv4, {.Hostname = "127.0.0.1", .Port = peer.Port});

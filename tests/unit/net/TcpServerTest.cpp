@@ -82,8 +82,10 @@ TEST(TcpServer, AConnectionWaitsForItsHandler) {
     connection->OnClose = handler.Watch([&used = *connection] { EXPECT_FALSE(used->GetConnected()); });
     gone->OnClose = [](auto&) { ADD_FAILURE() << "it has gone"; };
     gone.reset();
-    const WorkerThread closer([&](std::stop_token) { vio->Close(); });
-    handler.DestroyDuring(connection);
+    {
+        const WorkerThread closer([&](std::stop_token) { vio->Close(); });
+        handler.DestroyDuring(connection);
+    }
     EXPECT_TRUE(isTold);
 }
 

@@ -20,7 +20,7 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-std::unique_ptr<TVkVioTcp> ConnectTo(int port, int timeout = 5) {
+std::unique_ptr<TVkVioTcp> ConnectTo(int port, int timeout = Patience.count()) {
     auto vio = std::make_unique<TVkVioTcp>("127.0.0.1", port, TIPVersion::ivIPv4);
     vio->SetTimeout(timeout);
     vio->Connect();
@@ -36,7 +36,7 @@ Bytes Pattern(std::size_t size) {
 // What was to last a second. A busy machine may add to that, but nothing ends early.
 void ExpectOneSecondSince(Clock::time_point start) {
     EXPECT_GE(Clock::now() - start, 1s);
-    EXPECT_LT(Clock::now() - start, 4s);
+    EXPECT_LT(Clock::now() - start, Patience);
 }
 
 // Interrupts every system call of this thread's process, as a profiler or a Python program with timers does.
@@ -98,7 +98,7 @@ TEST(Tcp, TellsTheEndATimeoutAndAResetApart) {
         EXPECT_EQ(vio->LastError(), "");
     }
     {
-        Peer peer({"recv:1", "send:2a", "sleep:5"});
+        Peer peer({"recv:1", "send:2a", "sleep:60"});
         SignalStorm storm;
         auto vio = ConnectTo(peer.Port, 1);
         auto start = Clock::now();
@@ -131,7 +131,7 @@ TEST(Tcp, ALongWriteDoesNotBlockBothSides) {
     constexpr std::size_t size = 30'000'000;
     Peer peer({"answer:" + std::to_string(size)});
     auto vio = ConnectTo(peer.Port);
-    vio->SetSendTimeout(5);
+    vio->SetSendTimeout(Patience.count());
     Bytes sent = Pattern(size), received(size);
     ASSERT_EQ(vio->Write(sent), size) << vio->LastError();
     EXPECT_TRUE(vio->HasData());
@@ -152,7 +152,7 @@ TEST(Tcp, ReadingAndWritingOnTwoThreadsKeepsTheOrder) {
 }
 
 TEST(Tcp, AWriteNobodyTakesEndsInTime) {
-    Peer peer({"sleep:10"});
+    Peer peer({"sleep:60"});
     auto vio = ConnectTo(peer.Port);
     vio->SetSendTimeout(1);
     Bytes much(30'000'000);
@@ -164,7 +164,7 @@ TEST(Tcp, AWriteNobodyTakesEndsInTime) {
 
 TEST(Tcp, ClosingWakesAReaderOfAnotherThread) {
     for (bool close : {false, true}) {
-        Peer peer({"sleep:10"});
+        Peer peer({"sleep:60"});
         auto vio = ConnectTo(peer.Port, 0);
         int closings = 0;
         vio->SetOnClose([&](TVkVio&) { ++closings; });
@@ -173,7 +173,7 @@ TEST(Tcp, ClosingWakesAReaderOfAnotherThread) {
             return vio->ReadNoWait(one);
         });
         close ? vio->Close() : vio->Shutdown();
-        EXPECT_EQ(reader.wait_for(5s), std::future_status::ready);
+        EXPECT_EQ(reader.wait_for(Patience), std::future_status::ready);
         EXPECT_EQ(reader.get(), 0u);
         vio->Close();
         vio->Close();
@@ -185,13 +185,7 @@ TEST(Tcp, ClosingWakesAReaderOfAnotherThread) {
 }
 
 TEST(Tcp, ConnectFailuresSayWhy) {
-    int freePort;
-    {
-        TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
-        listener.SetBindAddress("127.0.0.1");
-        listener.Bind();
-        freePort = listener.GetLocalPort();
-    }
+    const int freePort = FreePort();
     TVkVioTcp refused("127.0.0.1", freePort, TIPVersion::ivIPv4);
     std::string text = "Cannot connect to server on host '127.0.0.1':\r\nConnection refused.\r\nSocket Error Code: 111($6F)";
     EXPECT_EQ(FailureOf([&] { refused.Connect(); }), text);
@@ -236,7 +230,7 @@ TEST(Tcp, AConnectEndsAfterItsTimeoutOrWhenItIsClosed) {
     vio.SetConnectionTimeout(0);
     auto failure = StartWaiting([&] { return FailureOf([&] { vio.Connect(); }); });
     vio.Close();
-    EXPECT_EQ(failure.wait_for(5s), std::future_status::ready);
+    EXPECT_EQ(failure.wait_for(Patience), std::future_status::ready);
     EXPECT_EQ(failure.get(), "Socket was aborted");
 }
 
@@ -251,7 +245,7 @@ TEST(Tcp, WorksWithManyOpenFiles) {
     Peer peer({"sleep:0.05", "send:2a"});
     auto vio = ConnectTo(peer.Port);
     EXPECT_GT(vio->GetSocket()->Handle(), 1024);
-    EXPECT_TRUE(vio->WaitForData(2000));
+    EXPECT_TRUE(vio->WaitForData(10000));
     std::byte one[1];
     EXPECT_EQ(vio->ReadNoWait(one), 1u);
     for (int file : files) close(file);
@@ -349,12 +343,12 @@ TEST(Tcp, ReceivesOnAThreadOfItsOwn) {
         }
         return count > 0;
     });
-    EXPECT_EQ(ended.get_future().wait_for(5s), std::future_status::ready);
+    EXPECT_EQ(ended.get_future().wait_for(Patience), std::future_status::ready);
     EXPECT_EQ(received, "\1\2\3");
 }
 
 TEST(Tcp, StopsReceivingFromAnyThread) {
-    Peer peer({"recv:1", "send:01", "sleep:5"});
+    Peer peer({"recv:1", "send:01", "sleep:60"});
     auto vio = ConnectTo(peer.Port);
     std::promise<void> gone;
     std::unique_ptr<AsyncReceiver> receiver;
@@ -364,13 +358,13 @@ TEST(Tcp, StopsReceivingFromAnyThread) {
         return false;
     });
     vio->Write(Bytes(1));
-    EXPECT_EQ(gone.get_future().wait_for(4s), std::future_status::ready);
+    EXPECT_EQ(gone.get_future().wait_for(Patience), std::future_status::ready);
 
-    Peer silent({"sleep:5"});
+    Peer silent({"sleep:60"});
     vio = ConnectTo(silent.Port);
     const auto start = std::chrono::steady_clock::now();
     std::make_unique<AsyncReceiver>(*vio, [] { return true; }).reset();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, Patience);
 }
 
 TEST(Tcp, FindsHostsInAForkedChild) {

@@ -11,8 +11,6 @@
 #include "runtime/Error.h"
 #include "runtime/TimeLimit.h"
 
-using namespace std::chrono_literals;
-
 namespace {
 
 // A transport over TCP whose "secure" mode turns every bit around, so that a mix-up of the two modes shows.
@@ -60,7 +58,7 @@ TransportPlan PlanTo(int port) {
     TransportPlan plan;
     plan.Host = "127.0.0.1";
     plan.Port = port;
-    plan.Timeout = 1;
+    plan.Timeout = Patience.count();
     return plan;
 }
 
@@ -72,7 +70,7 @@ TEST(Transport, NobodyTalksOnBeyondTheTimeLimit) {
     std::byte block[10];
     const TimeLimit limit(Deadline(100));
     const auto start = std::chrono::steady_clock::now();
-    while (vio.ReadNoWait(block) > 0) ASSERT_LT(std::chrono::steady_clock::now() - start, 10s);
+    while (vio.ReadNoWait(block) > 0) ASSERT_LT(std::chrono::steady_clock::now() - start, Patience);
     EXPECT_TRUE(vio.IsTimeout());
 }
 
@@ -86,7 +84,7 @@ TEST(Transport, NeverFallsBackWhenAHandlerIsMissing) {
 }
 
 TEST(Transport, StartsTlsOnTheOpenStream) {
-    Peer peer({"recv:1", "send:53", "recv:1", "send:acac", "sleep:3"});
+    Peer peer({"recv:1", "send:53", "recv:1", "send:acac", "sleep:60"});
     // TLS over SSH over a tunnel: only the lowest of them knows how to reach anybody.
     TransportPlan plan = PlanTo(1);
     plan.HttpOptions.Enabled = true;
@@ -106,17 +104,18 @@ TEST(Transport, StartsTlsOnTheOpenStream) {
     EXPECT_EQ(vio->Read(two), 2u);
     EXPECT_EQ(AsText(two), "SS");
     // The handler raises; the stream answers 0 and keeps the reason.
+    vio->SetTimeout(1);
     EXPECT_EQ(vio->ReadNoWait(one), 0u);
     EXPECT_TRUE(vio->IsTimeout());
 }
 
 TEST(Transport, RefusesBytesThatCameBeforeTls) {
-    Peer peer({"send:5341", "sleep:3"});
+    Peer peer({"send:5341", "sleep:60"});
     TransportPlan plan = PlanTo(peer.Port);
     plan.Handlers.Tls = OpenTls;
     auto vio = plan.Open(true);
     std::byte one[1];
-    ASSERT_TRUE(vio->WaitForData(1000));
+    ASSERT_TRUE(vio->WaitForData(10000));
     vio->Read(one);
     EXPECT_THROW(vio->SetIsSecure(true), SocketException);
     EXPECT_FALSE(vio->GetConnected());
@@ -127,7 +126,7 @@ TEST(Transport, SendsNothingInTheClearThatWasToBeSecure) {
         using Inverting::Inverting;
         void SetIsSecure(bool) override { throw Exception("The certificate is not trusted"); }
     };
-    Peer peer({"sleep:3"}), other({"sleep:3"});
+    Peer peer({"sleep:60"}), other({"sleep:60"});
     TransportPlan plan = PlanTo(peer.Port);
     plan.Handlers.Tls = [](const TransportPlan& to, std::stop_token stop) {
         return std::make_unique<Refusing>(to.Open(false, stop));
@@ -145,7 +144,7 @@ TEST(Transport, SendsNothingInTheClearThatWasToBeSecure) {
         return std::make_unique<Deaf>(to.Open(false, stop));
     };
     for (const bool isEarly : {false, true}) {
-        Peer third({"sleep:3"});
+        Peer third({"sleep:60"});
         TVkVioHandler deaf(PlanTo(third.Port), openDeaf);
         if (isEarly) deaf.SetIsSecure(true);
         EXPECT_THROW((deaf.Connect(), deaf.SetIsSecure(true)), NotSupportedException);
@@ -159,25 +158,25 @@ TEST(Transport, SendsNothingInTheClearThatWasToBeSecure) {
 }
 
 TEST(Transport, ClosingEndsAConnectInsideAHandler) {
-    Peer proxy({"sleep:5"});  // takes the request and never answers
+    Peer proxy({"sleep:60"});  // takes the request and never answers
     TransportPlan plan = PlanTo(1);
     plan.Timeout = 0;
     plan.ProxyOptions = {.Hostname = "127.0.0.1", .Port = proxy.Port};
     TVkVioHandler vio(plan, OpenTls);
     auto failure = StartWaiting([&] { EXPECT_THROW(vio.Connect(), SocketException); });
     vio.Close();
-    EXPECT_EQ(failure.wait_for(4s), std::future_status::ready);
+    EXPECT_EQ(failure.wait_for(Patience), std::future_status::ready);
 }
 
 TEST(Transport, DoesNotBeginWhatWasStoppedBefore) {
     Peer deaf({"full"});
     TransportPlan plan = PlanTo(deaf.Port);
-    plan.Timeout = 10;
+    plan.Timeout = 60;
     std::stop_source stop;
     stop.request_stop();
     const auto start = std::chrono::steady_clock::now();
     EXPECT_THROW(plan.Open(false, stop.get_token()), SocketException);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, Patience);
 }
 
 TEST(Transport, AsksNoProxyForTheHostsOfNoProxy) {

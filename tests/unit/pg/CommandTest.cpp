@@ -272,10 +272,10 @@ TEST_F(CommandTest, SeveralStatementsEndWithTheLastRows) {
 TEST_F(CommandTest, TimeoutIsADeadline) {
     TPgSQLRecordSet rows(connection);
     rows.GetCommand().CommandTimeout = 1;
-    rows.GetCommand().SetSQL("DO $$ BEGIN FOR i IN 1..40 LOOP RAISE NOTICE '%', i; PERFORM pg_sleep(0.25); END LOOP; END $$");
+    rows.GetCommand().SetSQL("DO $$ BEGIN FOR i IN 1..240 LOOP RAISE NOTICE '%', i; PERFORM pg_sleep(0.25); END LOOP; END $$");
     const auto start = std::chrono::steady_clock::now();
     EXPECT_THROW(rows.Execute(), EPgError);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(6));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, Patience);
 }
 
 // Who runs it once more must not have it twice.
@@ -285,7 +285,7 @@ TEST_F(CommandTest, WhatTakesTooLongIsNotStoredLater) {
     Run(other, "CREATE TABLE late (i int)");
     TPgSQLCommand command(connection);
     command.CommandTimeout = 1;
-    command.SetSQL("INSERT INTO late SELECT 1 FROM pg_sleep(4)");
+    command.SetSQL("INSERT INTO late SELECT 1 FROM pg_sleep(30)");
     const auto process = connection.GetProcessID();
     EXPECT_THROW(command.Execute(), EPgError);
     while (Run(other, "SELECT count(*) FROM pg_stat_activity WHERE pid = :p", {process}) != "0;") usleep(20000);

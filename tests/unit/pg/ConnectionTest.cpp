@@ -472,9 +472,7 @@ TEST_F(ConnectionTest, WhatIsSetUpAfterReconnectingStays) {
 
 TEST_F(ConnectionTest, CancelFromAnotherThread) {
     std::jthread canceller([&] {
-        const auto waits = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND pid = " +
-                           std::to_string(connection.GetProcessID());
-        while (Ask(other, waits) == "0") std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        WaitForSleep(connection.GetProcessID());
         connection.CancelQuery();
     });
     const std::lock_guard guard(connection.Mutex);

@@ -259,8 +259,8 @@ TEST_F(ProtocolTest, ReadyAgainAfterEveryFailure) {
          "bad"},
         {[&] {
              const auto target = protocol_->GetCancelTarget();
-             auto canceller = std::async(std::launch::async, [&] {
-                 std::this_thread::sleep_for(std::chrono::milliseconds(100));
+             auto canceller = std::async(std::launch::async, [&, process = protocol_->GetProcessID()] {
+                 WaitForSleep(process);
                  target->SendCancelRequest();
              });
              QueryText(*protocol_, "SELECT pg_sleep(30)");
@@ -342,8 +342,8 @@ TEST_F(ProtocolTest, ForkedChildLeavesTheSessionAlone) {
 TEST_F(ProtocolTest, TimeoutEndsTheSession) {
     const TimeLimit limit(Deadline(1000));
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_THROW(QueryText(*protocol_, "SELECT pg_sleep(5)"), EPgError);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_THROW(QueryText(*protocol_, "SELECT pg_sleep(60)"), EPgError);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, Patience);
     EXPECT_THROW(QueryText(*protocol_, "SELECT 42"), EPgError);
 }
 

@@ -2,13 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <string>
+#include <thread>
 
 #include "net/Transport.h"
 #include "pg/protocol/Protocol.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
+#include "unit/runtime/Patience.h"
 
 inline std::string ReadEnvironment(const char* name, const char* otherwise = "") {
     const char* value = std::getenv(name);
@@ -54,5 +57,14 @@ protected:
     static std::string QueryValue(TPgSQLProtocol& protocol, std::string_view sql) {
         const auto result = QueryText(protocol, sql);
         return result.RowCount() == 0 ? "(no row)" : result.GetValue(0, 0);
+    }
+
+    // Until pg_sleep runs in the session with this process, so that there is something to end.
+    static void WaitForSleep(int process) {
+        const auto witness = Connect();
+        const auto question = "SELECT wait_event FROM pg_stat_activity WHERE pid = " + std::to_string(process);
+        const auto start = std::chrono::steady_clock::now();
+        while (QueryValue(*witness, question) != "PgSleep" && std::chrono::steady_clock::now() - start < Patience)
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
 };

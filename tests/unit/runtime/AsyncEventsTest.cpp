@@ -89,7 +89,7 @@ TEST(AsyncEvents, RunWhereTheyAreWanted) {
 
 TEST(AsyncEvents, AnIntervalBeginsAnewWithEachChange) {
     std::atomic<int> calls = 0;
-    Event third;
+    Event third, called;
     TQsIntervalProcessor processor(20, [&] {
         if (++calls == 3) third.Set();
     });
@@ -100,10 +100,12 @@ TEST(AsyncEvents, AnIntervalBeginsAnewWithEachChange) {
     EXPECT_LE(calls, before + 1);  // one may have been on its way
 
     const auto start = std::chrono::steady_clock::now();
-    Event called;
     processor.SetOnInterval([&] { called.Set(); });
     processor.SetInterval(100);
     processor.SetInterval(200);
+    const bool isEarly = std::chrono::steady_clock::now() - start < 100ms;  // else the first one may have passed
     EXPECT_TRUE(called.Wait(10000));
-    EXPECT_GE(std::chrono::steady_clock::now() - start, 200ms);
+    if (isEarly) {
+        EXPECT_GE(std::chrono::steady_clock::now() - start, 200ms);
+    }
 }

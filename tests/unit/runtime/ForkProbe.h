@@ -18,7 +18,7 @@ template <class Action> void ExpectToWorkInForkedChildren(Action action) {
     for (int i = 0; i < 50 && status == 0; ++i) {
         const pid_t child = fork();
         if (child == 0) {
-            alarm(10);  // ends it when it hangs
+            alarm(60);  // ends it when it hangs
             action();
             _exit(0);
         }

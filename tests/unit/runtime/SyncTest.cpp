@@ -82,8 +82,8 @@ TEST(SyncTest, WorkerMayBeDestroyedOnItsOwnThread) {
         std::optional<WorkerThread> worker;
         bool wasCurrent = false;
         worker.emplace([&](std::stop_token stop) {
+            ready.Wait();  // until it is there
             wasCurrent = worker->IsCurrent();
-            ready.Wait();
             worker.reset();
             EXPECT_TRUE(stop.stop_requested());
             gone.Set();
@@ -121,7 +121,7 @@ TEST(SyncTest, ForkedChildLetsGoOfTheWorker) {
     const pid_t child = fork();
     ASSERT_NE(child, -1);
     if (child == 0) {
-        alarm(10);
+        alarm(60);
         bool good = mark.Inherited() && !ForkMark().Inherited();
         worker->RequestStop();
         worker.reset();

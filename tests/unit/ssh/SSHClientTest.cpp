@@ -183,9 +183,7 @@ TEST(SSHClient, LogsInStepByStep) {
 
 TEST(SSHClient, RunsCommands) {
     const SshServer server({"AcceptEnv FRUIT"});
-    auto options = server.Options();
-    options.Timeout = 1;
-    TQsSSHClient client(options);
+    TQsSSHClient client(server.Options());
     TQsSSHShell shell(client);
     shell.TerminalInfo.TerminalType.clear();
     EXPECT_EQ(shell.ExecuteCommand("echo hello; exit 3"), "hello\n");
@@ -194,8 +192,10 @@ TEST(SSHClient, RunsCommands) {
     EXPECT_EQ(shell.ExecuteCommand("head -c 3000000 /dev/zero >&2; echo done"), "done\n");
     EXPECT_EQ(shell.GetExitStatus(), 0u);
     // Its output ends long before the command.
-    EXPECT_EQ(shell.ExecuteCommand("echo begun; exec >/dev/null 2>&1; sleep 2; exit 7"), "begun\n");
+    shell.SetTimeout(2);
+    EXPECT_EQ(shell.ExecuteCommand("echo begun; exec >/dev/null 2>&1; sleep 3; exit 7"), "begun\n");
     EXPECT_EQ(shell.GetExitStatus(), 7u);
+    shell.SetTimeout(Patience.count());
     shell.StartCommand("exec >/dev/null 2>&1; sleep 0.2; exit 8");
     EXPECT_EQ(shell.Skip(1), 0u);
     EXPECT_EQ(shell.GetExitStatus(), 8u);
@@ -507,7 +507,7 @@ TEST(SSHClient, TellsWhatEndsAForwardedConnection) {
         const auto socket = ConnectTo(forwarding.GetPort());
         if (kind == TQsSSHForwarding::Direction::Local) reset(*socket);
         auto told = failure.get_future();
-        ASSERT_EQ(told.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        ASSERT_EQ(told.wait_for(Patience), std::future_status::ready);
         EXPECT_EQ(told.get(), expected);
         EXPECT_TRUE(forwarding.GetConnected());
     }
@@ -542,7 +542,7 @@ TEST(SSHClient, LetsHandlersUseIt) {
             if (event.ends_with("data")) shell.OnAsyncReceive = handle;
             if (event == "direct data") shell.EventsCallMode = TQsEventCallMode::ecDirectly;
             shell.StartCommand("sleep 0.1; kill -KILL $PPID");
-            ASSERT_EQ(done.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
+            ASSERT_EQ(done.get_future().wait_for(Patience), std::future_status::ready);
             EXPECT_EQ(RunCommand(client, "echo still"), "still\n");
         }
     }
@@ -601,14 +601,14 @@ TEST(SSHClient, TellsWhatItDoes) {
 }
 
 TEST(SSHClient, ClosesForwardedPortsWithTheConnection) {
-    SshPeer server({"late=2"});
-    server.Options.Timeout = 1;
+    SshPeer server({"late=5"});
+    server.Options.Timeout = 3;
     TQsSSHClient client(server.Options);
     TQsSSHForwarding settings;
     settings.DestHost = "127.0.0.1";
     settings.DestPort = server.Options.Port;
     const auto refuses = [](int port) {
-        for (int tries = 0; tries < 100; ++tries) {
+        for (int tries = 0; tries < 600; ++tries) {
             try {
                 ConnectTo(port);
             } catch (const SocketException&) {
@@ -640,6 +640,7 @@ TEST(SSHClient, IsNotHeldByServersThatStopReading) {
     auto options = server.Options();
     options.Port = std::stoi(gateway.ReadLine());
     options.SocketSendBufferSize = 8192;
+    options.Timeout = 600;  // whoever waits for the server is late
     const Bytes data(1'500'000);
     const auto start = [&](TQsSSHShell& shell) {
         shell.TerminalInfo.TerminalType.clear();
@@ -672,7 +673,7 @@ TEST(SSHClient, IsNotHeldByServersThatStopReading) {
     TQsSSHShell shell(client);
     EXPECT_LT(start(shell).get(), data.size());
     EXPECT_FALSE(client.GetConnected());
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(15));
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 4 * Patience);
 }
 
 TEST(SSHClient, EndsConnectionsThatAreFloodedWithQuestions) {
@@ -737,16 +738,18 @@ TEST(SSHClient, LeavesTheSessionToTheParentProcess) {
 // Whatever the threads of the parent were doing, and had locked, at that moment.
 TEST(SSHClient, AForkedChildLetsGoOfAPortInUse) {
     const SshServer server;
+    TQsTCPServerThread target({.OnAccept = [](auto&&...) {}}, "127.0.0.1", 0, TIPVersion::ivIPv4);  // costs nobody much
+    target.StartAccepting();
     auto client = std::make_unique<TQsSSHClient>(server.Options());
-    auto port =
-        std::make_unique<TQsSSHPortForwarding>(*client, TQsSSHForwarding{.DestHost = "127.0.0.1", .DestPort = server.Port});
+    auto port = std::make_unique<TQsSSHPortForwarding>(
+        *client, TQsSSHForwarding{.DestHost = "127.0.0.1", .DestPort = target.Listener().GetLocalPort()});
     const WorkerThread visits([number = port->GetPort()](std::stop_token stop) {
         while (!stop.stop_requested()) TVkVioTcp("127.0.0.1", number, TIPVersion::ivIPv4).Connect();
     });
     for (int i = 0; i < 100; ++i) {
         const pid_t child = fork();
         if (child == 0) {
-            alarm(20);
+            alarm(60);
             port.reset();
             client.reset();
             _exit(0);
@@ -771,7 +774,7 @@ TEST(SSHClient, TellsWhenDataArrive) {
         sftp.Connect();
         sftp.Write(AsBytes(std::string_view("\0\0\0\5\1\0\0\0\3", 9)));  // INIT of version 3
         auto answered = answer.get_future();
-        ASSERT_EQ(answered.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        ASSERT_EQ(answered.wait_for(Patience), std::future_status::ready);
         EXPECT_EQ(BytesToHex(answered.get()).substr(8), "0200000003");
     }
 
@@ -829,6 +832,22 @@ TEST(SSHClient, WaitsForItsHandlers) {
     used = client.get();
     client->Connection()->Shutdown();
     handler.DestroyDuring(client);
+}
+
+// Another thread may notice it just as the shell goes.
+TEST(SSHClient, TellsOfEveryEnd) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    for (int i = 0; i < 50; ++i) {
+        std::atomic<int> told = 0;
+        {
+            TQsSSHShell shell(client);
+            shell.OnDisconnect = [&] { ++told; };
+            shell.StartCommand("true");
+            while (shell.GetConnected()) std::this_thread::yield();
+        }
+        EXPECT_EQ(told, 1);
+    }
 }
 
 TEST(SSHClient, DisconnectsWhileAHandlerBeginsAnew) {

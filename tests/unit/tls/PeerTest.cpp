@@ -396,14 +396,14 @@ TEST_F(PeerTest, CertificatesAfterTheHandshake) {
 // What a listener for notifications does: it looks now and then, then waits for as long as it takes.
 TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
     const int port = FreePort();
-    const Process server({"bash", "-c",
-                          "cd '" + folder_.string() + "' && exec openssl s_server -quiet -cert rsa.crt -key rsa.key -accept " +
-                              std::to_string(port) + " 2>/dev/null < <(sleep 2.5; echo late; sleep 9)"});
+    Process server({"sh", "-c",
+                    "cd '" + folder_.string() + "' && exec openssl s_server -quiet -cert rsa.crt -key rsa.key -accept " +
+                        std::to_string(port) + " 2>/dev/null"});
     TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
-    tcp.SetReceiveTimeout(1);
     ConnectWhenListening(tcp);
     TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(Options({spTls12, spTls13}, suites)));
     connection.Handshake();
+    tcp.SetReceiveTimeout(1);
     EXPECT_FALSE(connection.WaitForData(0));
     EXPECT_FALSE(connection.WaitForData(100));
     std::byte data[100];
@@ -414,7 +414,10 @@ TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
         EXPECT_STREQ(error.what(), "The reading timed out after 1000 milliseconds");
         EXPECT_EQ(error.ErrorCode, 503);
     }
-    EXPECT_TRUE(connection.WaitForData(-1));
+    auto wait = std::async(std::launch::async, [&] { return connection.WaitForData(-1); });
+    EXPECT_EQ(wait.wait_for(std::chrono::milliseconds(1500)), std::future_status::timeout);  // longer than the time-out
+    server.WriteLine("late");
+    EXPECT_TRUE(wait.get());
     EXPECT_EQ(ReadText(connection, 5), "late\n");
 }
 
@@ -458,6 +461,38 @@ TEST_F(PeerTest, AServerThatIsGoneAfterItsGoodbye) {
             EXPECT_THROW(sendForEver(), SocketException);
         });
     }
+}
+
+// It has yet to say something else, and refuses data between the wish for a new handshake and its end, as many do.
+TEST_F(PeerTest, AServerThatIsBusyWhenWeWantNewKeys) {
+    TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
+    listener.SetBindAddress("127.0.0.1");
+    listener.Bind();
+    listener.Listen(1);
+    const auto options = Options({spTls12}, suites);
+    constexpr std::size_t count = 30;
+    auto server = std::async(std::launch::async, [&] {
+        const auto tcp = listener.Accept();
+        auto own = ServerOptions(options, false);
+        own.AllowRenegotiation = true;
+        TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(own));
+        connection.Handshake();
+        for (std::size_t i = 0; i < count; ++i) {
+            connection.Send(AsBytes("x"));
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        return ReadText(connection, 3);
+    });
+    TVkVioTcp tcp("127.0.0.1", listener.GetLocalPort(), TIPVersion::ivIPv4);
+    tcp.Connect();
+    TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
+    connection.Handshake();
+    std::string text = ReadText(connection, 1);  // it has begun
+    connection.Renegotiate();
+    connection.Send(AsBytes("end"));
+    EXPECT_EQ(server.get(), "end");
+    if (text.size() < count) text += ReadText(connection, count - text.size());
+    EXPECT_EQ(text, std::string(count, 'x'));
 }
 
 TEST_F(PeerTest, LargeDataBothWaysAtOnce) {

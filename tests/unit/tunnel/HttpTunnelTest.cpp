@@ -12,13 +12,13 @@ TEST(HttpTunnelTest, TheWebServerIsJudgedByItsOwnOptions) {
     const std::string make = "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=a -keyout " + key + " -out " + certificate;
     ASSERT_EQ(std::system((make + " 2>/dev/null").c_str()), 0);
     SupportProgram script("http_tunnel.py", {certificate, key});
-    const Peer database({"sleep:10"});
+    const Peer database({"sleep:60"});
 
     const auto forgiving = std::make_shared<TQsSSLClientOptions>();
     forgiving->OnServerCertificateValidation = [](auto, auto& errors) { errors = {}; };
     TransportPlan plan{{.Host = "127.0.0.1",
                         .Port = database.Port,
-                        .Timeout = 10,
+                        .Timeout = Patience.count(),
                         .HttpOptions = {.Enabled = true, .Url = "https://127.0.0.1:" + script.ReadLine()},
                         .SSLOptions = {.CA = certificate, .TrustServerCertificate = true}},
                        AllTransports(forgiving)};

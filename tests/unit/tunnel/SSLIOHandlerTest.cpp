@@ -222,7 +222,7 @@ TEST(SSLIOHandlerTest, WebConnectionsChangeTheirKeys) {
         const auto options = std::make_shared<TQsSSLClientOptions>();
         options->Protocols = {TQsSSLProtocol::spTls12, TQsSSLProtocol::spTls13};
         TQsSecureConnection connection(
-            {{.Host = "127.0.0.1", .Port = port, .Timeout = 5, .SSLOptions = {.TrustServerCertificate = true}},
+            {{.Host = "127.0.0.1", .Port = port, .Timeout = Patience.count(), .SSLOptions = {.TrustServerCertificate = true}},
              AllTransports(options)},
             true);
         EXPECT_EQ(CodeOf([&] { connection.Renegotiate(); }), TQsErrorCode::seConnectionNotSecure);
@@ -239,7 +239,7 @@ TEST(SSLIOHandlerTest, WebConnectionsChangeTheirKeys) {
 
 // While nobody answers the hello, and while a revocation list does not come.
 TEST(SSLIOHandlerTest, RequestsEndDuringTheHandshake) {
-    Peer silent({"sleep:10"}), withoutList({"sleep:10"});
+    Peer silent({"sleep:60"}), withoutList({"sleep:60"});
     const RevokedServer server("", "crlDistributionPoints=URI:http://127.0.0.1:" + std::to_string(withoutList.Port));
     for (const int port : {silent.Port, server.Port}) {
         const auto start = std::chrono::steady_clock::now();
@@ -258,7 +258,7 @@ TEST(SSLIOHandlerTest, RequestsEndDuringTheHandshake) {
         auto handshake = StartWaiting([&] { connection.StartTls(other.get_token()); });
         other.request_stop();
         EXPECT_THROW(handshake.get(), OperationCanceledException);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, Patience);
     }
 }
 
@@ -273,6 +273,7 @@ context.load_cert_chain(*sys.argv[1:])
 listener = socket.create_server(("127.0.0.1", 0))
 print(listener.getsockname()[1], flush=True)
 plain = context.wrap_socket(listener.accept()[0], server_side=True).unwrap()
+sys.stdin.readline()  # until the client has heard of it
 plain.settimeout(1)
 try:
     print("closed" if plain.recv(1) == b"" else "data", flush=True)
@@ -289,6 +290,7 @@ except TimeoutError:
         stream->SetIsSecure(true);
         std::byte data[1];
         EXPECT_EQ(stream->ReadNoWait(data), 0u);
+        server.WriteLine("");
         EXPECT_EQ(server.ReadLine(), keepsIt ? "open" : "closed");
     }
 }

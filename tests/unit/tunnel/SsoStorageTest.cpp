@@ -61,9 +61,9 @@ TEST_F(SsoStorageTest, FindsItsFile) {
 
 // No key is made up for a header that nobody here can read.
 TEST_F(SsoStorageTest, RefusesRealWallets) {
-    Write("cwallet.sso", std::string(100, 'x'));
+    Write("real.sso", std::string(100, 'x'));
     TSsoFileStorage wallet;
-    wallet.SetWalletLocation(folder_.string());
+    wallet.SetWalletLocation((folder_ / "real.sso").string());
     for (int i = 0; i < 2; ++i) {
         try {
             wallet.GetCertificates();

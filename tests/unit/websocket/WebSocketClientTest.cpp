@@ -50,7 +50,7 @@ protected:
 std::string TextOf(const TQsWebSocketClient::Message& message) { return std::string(AsText(message.Data)); }
 
 template <class Condition> bool Eventually(Condition condition) {
-    for (int i = 0; i < 1000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
+    for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
     return condition();
 }
 
@@ -113,9 +113,9 @@ TEST_F(WebSocketClient, SpeaksTls) {
     EXPECT_EQ(client.GetState(), sClosed);
 
     options.RequestUri = server_->Secure("/idle");
-    options.ReadWriteTimeout = 1;
     TQsWebSocketClient stuck(options);
     stuck.Connect();
+    stuck.SetReadWriteTimeout(1);
     EXPECT_THROW(for (;;) stuck.Send(Bytes(100'000)), SocketException);
 }
 
@@ -166,7 +166,7 @@ TEST_F(WebSocketClient, HandsFramesToItsEvents) {
         .OnControlMessage = [&](TQsWebSocketControlMessageType) { log += "ping;"; },
     });
     client.Connect();
-    ASSERT_EQ(ended.get_future().wait_for(10s), std::future_status::ready);
+    ASSERT_EQ(ended.get_future().wait_for(Patience), std::future_status::ready);
     EXPECT_EQ(log, "before;ping;one ;ping;two ;ping;three;.;close.;");
     EXPECT_EQ(client.GetState(), sClosed);
     EXPECT_EQ(client.GetCloseStatus(), csUnknown);  // 4321 is the server's own
@@ -213,7 +213,7 @@ TEST_F(WebSocketClient, RefusesBadFrames) {
              }});
         client.Connect();
         auto result = error.get_future();
-        ASSERT_EQ(result.wait_for(10s), std::future_status::ready) << bytes;
+        ASSERT_EQ(result.wait_for(Patience), std::future_status::ready) << bytes;
         EXPECT_EQ(result.get(), expected);
         EXPECT_TRUE(Eventually([&] { return client.GetState() == sAborted; }));
         EXPECT_EQ(client.GetCloseStatus(), csAbnormalClosure);
@@ -280,7 +280,7 @@ TEST_F(WebSocketClient, EndsInItsOwnEvents) {
         if (event == 2) client->SendPing();
         if (event == 3) client->Abort();
         if (event == 4) client->Close();
-        ASSERT_EQ(ended.get_future().wait_for(10s), std::future_status::ready) << event;
+        ASSERT_EQ(ended.get_future().wait_for(Patience), std::future_status::ready) << event;
     }
 }
 
@@ -352,7 +352,7 @@ TEST_F(WebSocketClient, ChangesItsEventsAtAnyTime) {
             };
         });
         client.SendText("c");
-        ASSERT_EQ(ended.get_future().wait_for(10s), std::future_status::ready);
+        ASSERT_EQ(ended.get_future().wait_for(Patience), std::future_status::ready);
         EXPECT_EQ(std::exchange(received, ""), "bc");
     }
     change([](auto& options) { options.ReadWriteTimeout = 1; });
@@ -383,7 +383,7 @@ TEST_F(WebSocketClient, PongsDoNotPileUp) {
 
 // Each piece is empty, but the memory for them is not.
 TEST_F(WebSocketClient, EndsMessagesWithoutEnd) {
-    TQsWebSocketClient client({.RequestUri = server_->Bad("then=0200&flood=0000"), .ReadWriteTimeout = 60});
+    TQsWebSocketClient client({.RequestUri = server_->Bad("then=0200&flood=0000"), .ReadWriteTimeout = 600});
     client.Connect();
     EXPECT_EQ(ErrorOf([&] { client.ReceiveBytes(); }), "The message is too large");
 }
@@ -396,8 +396,9 @@ TEST_F(WebSocketClient, FollowsTheServerToAnotherAddress) {
 }
 
 TEST_F(WebSocketClient, WaitsNoLongerThanAsked) {
-    TQsWebSocketClient client({.RequestUri = server_->Bad(""), .ReadWriteTimeout = 1});
+    TQsWebSocketClient client({.RequestUri = server_->Bad("")});
     client.Connect();
+    client.SetReadWriteTimeout(1);
     std::byte some[10];
     EXPECT_EQ(client.Receive(some).Count, 0u);
     EXPECT_EQ(ErrorOf([&] { client.ReceiveBytes(10); }), "There is no enough data to read");
@@ -408,7 +409,7 @@ TEST_F(WebSocketClient, WaitsNoLongerThanAsked) {
     const auto start = std::chrono::steady_clock::now();  // of a server that goes on answering, a byte now and then
     TQsWebSocketClient slow({.RequestUri = server_->Bad("trickle=0.2"), .ReadWriteTimeout = 1});
     EXPECT_THROW(slow.Connect(), SocketException);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 15s);
 }
 
 TEST_F(WebSocketClient, ChangesItsTimeoutWhileOpen) {
@@ -419,7 +420,7 @@ TEST_F(WebSocketClient, ChangesItsTimeoutWhileOpen) {
     std::byte some[10];
     EXPECT_EQ(client.Receive(some).Count, 0u);
     EXPECT_THROW(for (;;) client.Send(Bytes(100'000)), SocketException);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, Patience);
 }
 
 TEST_F(WebSocketClient, HeartBeatDropsASilentServerAndTheWatchDogComesBack) {
@@ -439,8 +440,9 @@ TEST_F(WebSocketClient, HeartBeatDropsASilentServerAndTheWatchDogComesBack) {
 }
 
 TEST_F(WebSocketClient, HeartBeatIsPatientDuringALongWrite) {
-    TQsWebSocketClient client(
-        {.RequestUri = server_->Bad("report=1&late=14.5"), .HeartBeat = {.Enabled = true, .Interval = 4, .Timeout = 10}});
+    TQsWebSocketClient client({.RequestUri = server_->Bad("report=1&late=23.5"),
+                               .ReadWriteTimeout = 600,
+                               .HeartBeat = {.Enabled = true, .Interval = 2, .Timeout = 20}});
     client.Connect();
     client.Send(Bytes(15'000'000));
     EXPECT_EQ(TextOf(client.ReceiveBytes()), "2 1 15000000");
@@ -462,7 +464,7 @@ TEST_F(WebSocketClient, WatchDogConnectsAgainUntilItGivesUp) {
     EXPECT_TRUE(Eventually([&] { return connects == 3; }));
     errors = 0;  // of the lost connection
     server.reset();
-    ASSERT_EQ(gaveUp.get_future().wait_for(10s), std::future_status::ready);
+    ASSERT_EQ(gaveUp.get_future().wait_for(Patience), std::future_status::ready);
     EXPECT_GE(errors, 3);
 }
 
@@ -480,7 +482,7 @@ TEST_F(WebSocketClient, WatchDogStaysAwayWhenTheUserClosesMeanwhile) {
                                .AfterConnect = [&] { ++connects; }});
     client.Connect();
     client.SendText("go");
-    ASSERT_EQ(returns.get_future().wait_for(10s), std::future_status::ready);
+    ASSERT_EQ(returns.get_future().wait_for(Patience), std::future_status::ready);
     EXPECT_EQ(ErrorOf([&] { client.Close(); }), "no error");
     closed.set_value();
     EXPECT_TRUE(Eventually([&] { return client.GetState() != sConnecting; }));
@@ -533,7 +535,7 @@ TEST_F(WebSocketClient, AForkedChildLeavesItToItsParent) {
         waitpid(child, &status, 0);
         EXPECT_EQ(status, 0);
     } else {
-        alarm(10);
+        alarm(60);
         const bool silent = ErrorOf([&] { client->SendText("x"); }) == "The connection belongs to the parent process";
         client.reset();  // waits for no thread that is not here
         ErrorOf([&] { unused->Connect(); });

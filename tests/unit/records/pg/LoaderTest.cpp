@@ -389,7 +389,7 @@ TEST(CopyInTest, ErrorComesInParts) {
     auto plan = std::make_shared<TransportPlan>();
     plan->Host = "127.0.0.1";
     plan->Port = peer.Port;
-    plan->Timeout = 5;
+    plan->Timeout = Patience.count();
     TPgSQLProtocol session;
     session.Connect(plan, {});
     {

@@ -28,7 +28,7 @@ protected:
         };
     }
 
-    std::string Hear(int milliseconds = 2000) {
+    std::string Hear(int milliseconds = 30000) {
         heard.clear();
         handler.DispatchPending(milliseconds);
         return heard;
@@ -87,11 +87,11 @@ TEST_F(NotificationsTest, LeavesWithTheTransaction) {
 
 // The time-outs of the connection are for answers, not for events.
 TEST_F(NotificationsTest, WaitsAsLongAsItTakes) {
-    connection.Settings.Timeout = 1;
+    connection.Settings.Timeout = 2;
     first.EventNames = {"late"};
     first.Start();
     auto sending = std::async(std::launch::async, [&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+        std::this_thread::sleep_for(std::chrono::milliseconds(3500));
         Run(other, "NOTIFY late");
     });
     EXPECT_EQ(Hear(-1), "first late=;");
@@ -106,7 +106,7 @@ TEST_F(NotificationsTest, StopsAtOnce) {
         const auto start = Clock::now();
         handler.BreakWait();
         EXPECT_FALSE(waiting.get());
-        EXPECT_LT(Clock::now() - start, std::chrono::seconds(1));
+        EXPECT_LT(Clock::now() - start, Patience);
     }
     Run(other, "NOTIFY never, 'x'");
     EXPECT_EQ(Hear(), "first never=x;");

@@ -192,7 +192,7 @@ TEST_F(BlocksTest, EndOnTheServerWhenTheyAreLate) {
     const auto isThere = [&] {
         return Run("SELECT count(*) FROM pg_stat_activity WHERE query LIKE '%) late' AND state = 'active'");
     };
-    for (int i = 0; i < 50 && isThere() != "0;"; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    for (int i = 0; i < 300 && isThere() != "0;"; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
     EXPECT_EQ(isThere(), "0;");
 }
 

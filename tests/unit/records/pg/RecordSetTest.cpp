@@ -146,20 +146,29 @@ TEST_F(RecordSetTest, ReadsAheadAnyNumberOfRows) {
 }
 
 TEST_F(RecordSetTest, TheServerWorksOnTheNextRowsMeanwhile) {
-    Run("BEGIN");
-    const auto readSlowRows = [&](int ahead) {
+    TPgSQLConnection other;
+    Open(other);
+    const auto state =
+        "SELECT coalesce(wait_event_type, '') FROM pg_stat_activity WHERE pid = " + std::to_string(connection.GetProcessID());
+    for (const bool readsAhead : {true, false}) {
+        Run("BEGIN");
+        Run(other, "SELECT pg_advisory_lock(1)");
         TPgSQLRecordSet rows(connection);
         rows.FetchAll = false;
         rows.FetchRows = 1;
-        rows.ReadAheadCount = ahead;
-        rows.GetCommand().SetSQL("SELECT pg_sleep(0.1)::text FROM generate_series(1, 5)");
-        const auto start = std::chrono::steady_clock::now();
+        rows.ReadAheadCount = readsAhead ? 0 : -1;
+        rows.GetCommand().SetSQL("SELECT CASE WHEN i > 1 THEN pg_advisory_xact_lock(1)::text END FROM generate_series(1, 3) i");
         rows.Execute();
-        while (rows.GetNextRecord()) std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        return std::chrono::steady_clock::now() - start;
-    };
-    EXPECT_LT(readSlowRows(0) + std::chrono::milliseconds(200), readSlowRows(-1));
-    Run("ROLLBACK");
+        const std::string expected = readsAhead ? "Lock;" : "Client;";  // what the server waits for
+        for (int i = 0; i < 3000 && Run(other, state) != expected; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(Run(other, state), expected);
+        Run(other, "SELECT pg_advisory_unlock(1)");
+        int count = 0;
+        while (rows.GetNextRecord()) ++count;
+        EXPECT_EQ(count, 3);
+        Run("ROLLBACK");
+    }
 }
 
 TEST_F(RecordSetTest, ErrorInRowsReadAheadIsRaisedThere) {
@@ -237,8 +246,8 @@ TEST_F(RecordSetTest, ReadingCanBeBrokenOff) {
     EXPECT_EQ(Run("SELECT 1"), "1;");
 
     rows.GetCommand().SetSQL("SELECT pg_sleep(20)");
-    auto canceled = std::async(std::launch::async, [&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    auto canceled = std::async(std::launch::async, [&, process = connection.GetProcessID()] {
+        WaitForSleep(process);
         rows.GetCommand().BreakExec();
     });
     EXPECT_THROW(rows.Execute(), EPgError);

@@ -631,11 +631,11 @@ TEST_F(SmartFetchTest, EndsWhenItIsTold) {
         {"BreakExec", [](auto& rows) { rows.GetCommand().BreakExec(); }},
     };
     for (const auto& [name, end] : ends) {
-        auto rows = Read("SELECT id, name FROM slow WHERE pg_sleep(0.002) IS NOT NULL");
+        auto rows = Read("SELECT id, name FROM slow WHERE pg_sleep(0.005) IS NOT NULL");
         rows.KeyFields = "id";
         auto& query = static_cast<TPgSQLRecordSet&>(rows.GetQuery());
-        auto other = std::async(std::launch::async, [&] {
-            std::this_thread::sleep_for(std::chrono::milliseconds(400));
+        auto other = std::async(std::launch::async, [&, process = connection.GetProcessID()] {
+            WaitForSleep(process);
             end(query);
         });
         EXPECT_ANY_THROW(rows.Open()) << name;
