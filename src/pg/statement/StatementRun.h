@@ -26,18 +26,18 @@ struct RunOptions {
 
 // One run of a statement that may have parameters. Whatever the constructor takes must outlive this object.
 //
-// What a run means depends on its text and on the kinds of its values (StatementTypes), and on nothing that ran before. For both
-// together the connection remembers how the server has described the statement. WHERE price > ? with 9.99 runs like this:
+// What a run means depends on its text, on the kinds of its values and on the columns beside them (StatementTypes), and on no
+// earlier run. The connection remembers how the server has described the statement. WHERE price > ? with 9.99 runs like this:
 //
-//   first run   The server is asked what $1 is. Beside a numeric or a real it is one, too, and so is 9.99. An integer would make
-//               10 of it: so the server is asked again, with $1 as a float8. Then the statement runs. That takes two round trips,
-//               or three. In an open transaction a savepoint protects it from a refused question.
+//   first run   The server is asked what $1 is. Beside a numeric or a real, 9.99 takes the type of the column, and the statement
+//               runs: two round trips. An integer would make 10 of it, so the server is asked again, with $1 as a float8: three.
+//               In an open transaction a savepoint, which takes no trip of its own, protects it from a refused question.
 //   next runs   One round trip, with the type that was declared last (none, or float8) and the value as a text.
-//   later       When names may mean other tables, after SET, CREATE..., the server is asked once more.
+//   later       After SET, CREATE... in this session names may mean other tables, and the server is asked once more.
 //
 // A new text is not asked about when its values are texts, None and whole numbers, or are declared as what they are. It runs at
 // once. When the server refuses them, nothing has run, and the questions follow; a savepoint keeps the open transaction here,
-// too. Results that are read in blocks always begin with the questions.
+// too. Only what returns its rows in blocks begins with the questions at each run.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,

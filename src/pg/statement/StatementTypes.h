@@ -56,9 +56,9 @@ public:
     // what a column would read in its own way. It may have another type than at the last run, or one that nobody knows yet.
     // Nothing when a value could be taken for another one.
     std::optional<ParameterTypes> FindTypesAtOnce(const KnownStatement& known, int item, int end) const;
-    // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an
-    // open transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text, though
-    // that of a date or a float depends on settings.
+    // When the columns may have changed, formats that do not fit them are refused. That costs one round trip, or all of an open
+    // transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text, though that
+    // of a date or a float depends on settings.
     bool ReadsTexts(const KnownStatement& known) const;
     bool MayMissTypes() const;  // of strings: f(:v) may be one of many functions
     bool MayRefuseValues(int item) const;
