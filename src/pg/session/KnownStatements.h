@@ -40,8 +40,8 @@ struct KnownStatement {
 //
 // What a statement takes and returns is a hint: the next run chooses better formats by it. Tables may change, so values go out as
 // texts that are right for any type, and rows are read by the description that comes with them. A hint that is wrong all the same
-// mostly makes the server refuse the statement before it runs. Then the statement is described first, but an open transaction is lost.
-// Each run without a plan brings a new description, so no hint is wrong twice.
+// mostly makes the server refuse the statement before it runs. Then the statement is described first, but an open transaction is
+// lost. Each run without a plan brings a new description, so no hint is wrong twice.
 class KnownStatements {
 public:
     explicit KnownStatements(ServerPlans plans) : Plans(std::move(plans)) {}

@@ -28,6 +28,11 @@ bool HasStyle(std::uint32_t typeOid) {
 // Other numbers cost no more as texts.
 bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasStyle(typeOid)) || typeOid == oidBool; }
 
+bool ReadsAsArray(std::string_view text) {  // {a,b} and [2:3]={a,b}
+    const auto start = text.find_first_not_of(" \t\r\n\v\f");
+    return start != text.npos && (text[start] == '{' || text[start] == '[');
+}
+
 bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == Moment || place == Operand || place == Alone; }
 
 std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
@@ -92,7 +97,8 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         const auto& value = GetValue(i, item);
         const bool isStored = place == Column || (place == Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
-        if (value.IsText() && FindItem(i) != i) kinds[i] = oidText;  // None adds nothing to an array
+        const auto* text = value.Get<std::string>();
+        if (text && MayBeItem(i, *text)) kinds[i] = oidText;  // None adds nothing to an array
     }
     return kinds;
 }
@@ -110,20 +116,27 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     return types;
 }
 
-// SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first :tag for an array.
-// Returns the other one, beside a column that tells its type, or the same where there is none.
-std::size_t StatementTypes::FindItem(std::size_t param) const {
-    for (std::size_t i = 0; i < sql_.Places.size() && sql_.Places[param].IsJoined; ++i) {
-        if (sql_.Bound[i] == sql_.Bound[param] && (GetPlace(i) == Compared || GetPlace(i) == Column)) return i;
+// SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first :tag for an array. Where
+// no column tells, "{a,b}" is an array.
+bool StatementTypes::MayBeItem(std::size_t param, std::string_view text) const {
+    if (param >= sql_.Places.size() || !sql_.Places[param].IsJoined) return false;
+    for (std::size_t i = 0; i < sql_.Places.size(); ++i) {
+        const bool tells = !ReadsAsArray(text) || GetPlace(i) == Compared || GetPlace(i) == Column;
+        if (tells && !sql_.Places[i].IsJoined && sql_.Bound[i] == sql_.Bound[param]) return true;
     }
-    return param;
+    return false;
 }
 
 std::uint32_t StatementTypes::ChooseItemType(std::size_t param, const ParameterTypes& inferred) const {
     const auto isArray = [&](auto type) { return FindElementType(connection_.GetTypes().GetWireType(type)) != 0; };
-    const auto type = inferred[param], other = inferred[FindItem(param)];
-    if (!isArray(type) || isArray(other)) return 0;
-    return FindElementType(type) != 0 ? FindElementType(type) : other;  // which is the program's own
+    if (!isArray(inferred[param])) return 0;
+    std::uint32_t item = FindElementType(inferred[param]);  // 0 for the program's own types
+    for (std::size_t i = 0; i < inferred.size(); ++i) {
+        if (sql_.Bound[i] != sql_.Bound[param] || sql_.Places[i].IsJoined) continue;
+        if (isArray(inferred[i])) return 0;
+        if (item == 0 && !FindBuiltInType(inferred[i])) item = inferred[i];
+    }
+    return item;
 }
 
 // Described first
@@ -201,7 +214,7 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto place = GetPlace(param);
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
-    if (known.IsNew && known.Kinds[param] == oidText && text->find_first_of("{[") != text->npos) return false;  // or an array
+    if (known.IsNew && known.Kinds[param] == oidText && ReadsAsArray(*text)) return false;     // the server would take an array
     if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
     if (type == 0 && number && known.IsNew) {
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.

@@ -113,7 +113,12 @@ StatementDescription TypeFinder::AskAgain() {
 // nothing of a moment here.
 ParameterTypes TypeFinder::AskAboutNames() {
     ParameterTypes found(kinds_.size());
-    if (sql_.HasDollarMarkers) return found;  // another text runs
+    std::vector<std::size_t> asked;
+    for (std::size_t i = 0; i < kinds_.size(); ++i) {
+        const bool isOpen = kinds_[i] == 0 && types_[i] != oidText && !rules_.IsLeftToServer(i);
+        if (isOpen && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked.push_back(i);
+    }
+    if (asked.empty() || sql_.HasDollarMarkers) return found;  // of these another text runs
     const auto findFirst = [this](std::size_t param) -> std::size_t {
         return kinds_[param] != 0 ? param : std::ranges::find(sql_.Bound, sql_.Bound[param]) - sql_.Bound.begin();
     };
@@ -126,10 +131,10 @@ ParameterTypes TypeFinder::AskAboutNames() {
         if (first != i) types[i] = oidText;  // it is gone
     }
     const auto text = statement.WithValues(markers);
-    const auto answer = text != sql_.Text ? describer_.TryDescribing(types, &text) : std::nullopt;
-    for (std::size_t i = 0; answer && i < found.size(); ++i) {
-        const auto type = answer->ParamTypes[findFirst(i)];
-        if (kinds_[i] == 0 && type != oidText && type != oidDate && !IsTimeStamp(type)) found[i] = type;
+    const auto answer = describer_.TryDescribing(types, &text);
+    for (const auto param : asked) {
+        const auto type = answer ? answer->ParamTypes[findFirst(param)] : 0;
+        if (type != oidText && type != oidDate && !IsTimeStamp(type)) found[param] = type;
     }
     return found;
 }
