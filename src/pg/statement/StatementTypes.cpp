@@ -214,7 +214,7 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto place = GetPlace(param);
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
-    if (known.IsNew && known.Kinds[param] == oidText && ReadsAsArray(*text)) return false;     // the server would take an array
+    if (known.IsNew && known.Kinds[param] == oidText && ReadsAsArray(*text)) return false;    // the server would take an array
     if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
     if (type == 0 && number && known.IsNew) {
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
