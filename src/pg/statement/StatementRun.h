@@ -75,7 +75,7 @@ private:
     bool GoesAgain(const PgRequest& request, const EPgError& error);
     void Explain(EPgError& error) const;
 
-    std::shared_ptr<KnownStatement> FindKnown(ParameterTypes key) const;  // key: the kinds of its values
+    std::shared_ptr<KnownStatement> FindKnown(const ParameterTypes& kinds) const;
     void LearnPlain(const StatementDescription& description) const;
     void Forget() const;
 
