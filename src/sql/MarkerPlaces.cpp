@@ -76,12 +76,7 @@ public:
         const auto& right = *behind_.Behind;
         return behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
     }
-    bool IsJoined() const {
-        const auto joins = [](const SqlLexem& sign, const SqlLexem& other) {
-            return sign.Text == "||" && other.Code != lkString;
-        };
-        return joins(before_, *before_.Before) || joins(behind_, *behind_.Behind);
-    }
+    bool IsJoined() const { return before_.Text == "||" || behind_.Text == "||"; }
     bool IsBesideConstants() const {
         int markers = 0;
         const auto [first, end] = GetSumBehind(*marker_.Border);

@@ -642,9 +642,9 @@ class ParameterTypeTest(DatabaseTest):
         self.connection.autocommit = True
         create_table("posts", "tags text[] DEFAULT '{a}'")
         psql("INSERT INTO posts DEFAULT VALUES")
-        tags = ["b c", "a", "", "b c", "NULL", "{d,e}", "{d,e}"]
+        tags = ["b c", "a", "", "b c", "NULL", "[c]", "{d,e}"]
         self.cursor.executemany("UPDATE posts SET tags = tags || :tag WHERE NOT :tag = ANY(tags)", [(tag,) for tag in tags])
-        self.assertEqual(self.fetch("SELECT tags::text FROM posts"), '{a,"b c","","NULL","{d,e}"}')
+        self.assertEqual(self.fetch("SELECT tags::text FROM posts"), '{a,"b c","","NULL",[c],d,e}')
         day_and_days = "UPDATE sales SET sold = :day, day = :day + price::int WHERE code = :code"
         self.cursor.executemany(day_and_days, [(text, "7"), (None, "8"), (day, "7")])
         self.assertEqual(self.fetch("SELECT day - sold::date FROM sales"), 8)

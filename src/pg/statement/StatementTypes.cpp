@@ -30,7 +30,7 @@ bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasS
 
 bool ReadsAsArray(std::string_view text) {  // {a,b} and [2:3]={a,b}
     const auto start = text.find_first_not_of(" \t\r\n\v\f");
-    return start != text.npos && (text[start] == '{' || text[start] == '[');
+    return start != text.npos && (text[start] == '{' || (text[start] == '[' && text.find('=') != text.npos));
 }
 
 bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == Moment || place == Operand || place == Alone; }
@@ -98,7 +98,7 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         const bool isStored = place == Column || (place == Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
         const auto* text = value.Get<std::string>();
-        if (text && MayBeItem(i, *text)) kinds[i] = oidText;  // None adds nothing to an array
+        if (text && MayBeItem(i) && !ReadsAsArray(*text)) kinds[i] = oidText;  // None adds nothing to an array
     }
     return kinds;
 }
@@ -116,13 +116,11 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     return types;
 }
 
-// SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first :tag for an array. Where
-// no column tells, "{a,b}" is an array.
-bool StatementTypes::MayBeItem(std::size_t param, std::string_view text) const {
-    if (param >= sql_.Places.size() || !sql_.Places[param].IsJoined) return false;
+// SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first :tag for an array.
+bool StatementTypes::MayBeItem(std::size_t param) const {
+    if (GetPlace(param) != Operand || !sql_.Places[param].IsJoined) return false;
     for (std::size_t i = 0; i < sql_.Places.size(); ++i) {
-        const bool tells = !ReadsAsArray(text) || GetPlace(i) == Compared || GetPlace(i) == Column;
-        if (tells && !sql_.Places[i].IsJoined && sql_.Bound[i] == sql_.Bound[param]) return true;
+        if (!sql_.Places[i].IsJoined && sql_.Bound[i] == sql_.Bound[param]) return true;
     }
     return false;
 }
@@ -214,7 +212,6 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto place = GetPlace(param);
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
-    if (known.IsNew && known.Kinds[param] == oidText && ReadsAsArray(*text)) return false;    // the server would take an array
     if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
     if (type == 0 && number && known.IsNew) {
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.

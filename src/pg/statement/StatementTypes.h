@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <string_view>
 
 #include "access/Params.h"
 #include "pg/protocol/Request.h"
@@ -65,7 +64,7 @@ public:
     bool MayRefuseValues(int item) const;
 
 private:
-    bool MayBeItem(std::size_t param, std::string_view text) const;
+    bool MayBeItem(std::size_t param) const;
     std::uint32_t ChooseItemType(std::size_t param, const ParameterTypes& inferred) const;
     bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;
 

@@ -44,7 +44,9 @@ public:
           known_(known),
           kinds_(known.Kinds),
           types_(known.DeclaredTypes),
-          accepted_(kinds_.size()) {}
+          accepted_(kinds_.size()) {
+        std::ranges::replace(kinds_, oidText, 0);  // once a text is refused it is like any other
+    }
 
     const ParameterTypes& GetTypes() const { return types_; }  // to be declared
     // Has the text described with these types, or with others in place of those that it refuses.
@@ -66,7 +68,7 @@ private:
     const ParsedSql& sql_;
     const StatementTypes& rules_;
     KnownStatement& known_;
-    const ParameterTypes kinds_;
+    ParameterTypes kinds_;
     ParameterTypes& types_;    // to be declared
     ParameterTypes accepted_;  // those that the text has taken last
     ParameterTypes last_;      // those that were declared then
@@ -115,8 +117,9 @@ ParameterTypes TypeFinder::AskAboutNames() {
     ParameterTypes found(kinds_.size());
     std::vector<std::size_t> asked;
     for (std::size_t i = 0; i < kinds_.size(); ++i) {
-        const bool isOpen = kinds_[i] == 0 && types_[i] != oidText && !rules_.IsLeftToServer(i);
-        if (isOpen && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked.push_back(i);
+        const auto place = rules_.GetPlace(i);
+        const bool isCalculated = (place == MarkerPlace::Operand || place == MarkerPlace::Alone) && !sql_.Places[i].IsJoined;
+        if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked.push_back(i);
     }
     if (asked.empty() || sql_.HasDollarMarkers) return found;  // of these another text runs
     const auto findFirst = [this](std::size_t param) -> std::size_t {
@@ -143,7 +146,7 @@ ParameterTypes TypeFinder::AskAboutNames() {
 bool TypeFinder::Accept(const StatementDescription& description) {
     rules_.Interpret(description, known_);
     accepted_ = types_;
-    const auto wanted = rules_.Choose(kinds_, known_.ParamTypes);
+    const auto wanted = rules_.Choose(known_.Kinds, known_.ParamTypes);
     for (std::size_t i = 0; i < types_.size(); ++i) {
         const bool isItem = wanted[i] != 0 && wanted[i] == FindItemType(known_.ParamTypes[i]);  // of a range
         if (types_[i] == 0 || isItem) types_[i] = wanted[i];
