@@ -645,6 +645,8 @@ class ParameterTypeTest(DatabaseTest):
         tags = ["b c", "a", "", "b c", "NULL", "[c]", "{d,e}"]
         self.cursor.executemany("UPDATE posts SET tags = tags || :tag WHERE NOT :tag = ANY(tags)", [(tag,) for tag in tags])
         self.assertEqual(self.fetch("SELECT tags::text FROM posts"), '{a,"b c","","NULL",[c],d,e}')
+        with self.assertRaisesRegex(self.connection.Error, "malformed array"):  # the same text, but nothing tells that it is one tag
+            self.cursor.execute("UPDATE posts SET tags = tags || ? WHERE NOT ? = ANY(tags)", ("e", "e"))
         day_and_days = "UPDATE sales SET sold = :day, day = :day + price::int WHERE code = :code"
         self.cursor.executemany(day_and_days, [(text, "7"), (None, "8"), (day, "7")])
         self.assertEqual(self.fetch("SELECT day - sold::date FROM sales"), 8)
