@@ -335,7 +335,7 @@ except KeyboardInterrupt:
 
         class Lists(http.server.BaseHTTPRequestHandler):
             def do_GET(self):
-                make.revocation_list("short", "root", ("-crlsec", "3"))
+                make.revocation_list("short", "root", ("-crlsec", "10"))
                 self.send_response(200)
                 self.end_headers()
                 self.wfile.write(make.read("short.crl").encode())
@@ -354,14 +354,14 @@ except KeyboardInterrupt:
                     settings = self.settings(Port=int(peer.stdout.readline()), ConnectTimeout=4)
                     self.assertEqual(run_program("""if True:
                         cursor = postgresql.connect(**%r).cursor()
-                        time.sleep(4.5)
+                        time.sleep(11)
                         for _ in range(3):
                             print(len(cursor.execute("SELECT repeat('x', 100000)").fetchone()[0]))""" % settings, HOME=home),
                         "100000\n" * 3)
                 finally:
                     peer.terminate()
                     lists.shutdown()
-        self.assertIn(len(fetched), (2, 3))  # not each time, but a busy machine may need longer than one counts
+        self.assertEqual(len(fetched), 2)
 
     def test_ctrl_c_ends_the_wait_for_revocation_lists(self):
         """However many addresses there are to try."""

@@ -101,11 +101,8 @@ TEST(AsyncEvents, AnIntervalBeginsAnewWithEachChange) {
 
     const auto start = std::chrono::steady_clock::now();
     processor.SetOnInterval([&] { called.Set(); });
-    processor.SetInterval(100);
-    processor.SetInterval(200);
-    const bool isEarly = std::chrono::steady_clock::now() - start < 100ms;  // else the first one may have passed
+    processor.SetInterval(1000);
+    processor.SetInterval(2000);
     EXPECT_TRUE(called.Wait(10000));
-    if (isEarly) {
-        EXPECT_GE(std::chrono::steady_clock::now() - start, 200ms);
-    }
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 2000ms);
 }
