@@ -31,8 +31,12 @@ SqlSum GetSumBehind(const SqlLexem& border) {
     return {border.Behind, isNamed ? &last : border.Next};
 }
 
-// Not a text, NULL or another marker.
-bool HasType(const SqlLexem& lexem) { return lexem.IsOneOf({lkNumber, kwAll}) || IsName(lexem); }
+// Not NULL, another marker or a text, unless that is part of something else: doc ->> 'age', date '2026-01-01'.
+bool HasType(const SqlLexem& lexem) {
+    const auto& before = *lexem.Before;
+    const bool isPart = lexem.Code == lkString && (before.Code == lkSymbol || IsName(before));
+    return isPart || lexem.IsOneOf({lkNumber, kwAll}) || IsName(lexem);
+}
 
 class PlaceFinder {
 public:
@@ -46,6 +50,7 @@ public:
         if (IsCalculated()) {
             return !HasTypes() ? Alone : IsReckoned() ? Argument : Operand;
         }
+        if (before_.Text == "@>" || behind_.Text == "<@") return Expression;  // an item may be of another type than the range
         if (before_.Code == lkSymbol || behind_.Code == lkSymbol) return Operand;
         if (behind_.IsBorder() && IsStored()) return Column;
         if (HasType(other_)) return IsReckoned() ? Argument : Compared;

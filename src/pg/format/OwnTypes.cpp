@@ -20,7 +20,7 @@ constexpr Kinship Kin[] = {{oidFloat8, oidNumeric}, {oidBytea, oidUuid}};
 constexpr Kinship KinOfColumns[] = {
     {oidInt4, oidInt8},     {oidFloat8, oidFloat4},         {oidNumeric, oidFloat4},        {oidNumeric, oidFloat8},
     {oidNumeric, oidMoney}, {oidDate, oidTimeStamp},        {oidDate, oidTimeStampTZ},      {oidTime, oidTimeTZ},
-    {oidTimeTZ, oidTime},   {oidTimeStamp, oidTimeStampTZ}, {oidTimeStampTZ, oidTimeStamp},
+    {oidTimeTZ, oidTime},   {oidTimeStamp, oidTimeStampTZ}, {oidTimeStampTZ, oidTimeStamp}, {oidTime, oidInterval},
 };
 
 std::uint32_t TypeOfMoment(const Moment& moment) {

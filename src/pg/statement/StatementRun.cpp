@@ -12,6 +12,7 @@
 #include "pg/session/Connection.h"
 #include "pg/statement/InsertList.h"
 #include "pg/statement/Refusal.h"
+#include "pg/statement/SumTypes.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/statement/TypeFinder.h"
 #include "pg/values/TypeCodes.h"
@@ -179,6 +180,7 @@ void StatementRun::LearnFromAnswer() {
         if (last.ParamTypes != known.ParamTypes || first.ParamTypes != known.First.Inferred) return Forget();
         if (last.Columns == known.Columns) return;
     }
+    if (known.IsNew && !FindInSums(sql_, known.Kinds).empty()) return;  // other values need a question
     types_.Interpret(known.IsNew ? first : last, known);
 }
 

@@ -4,6 +4,7 @@
 #include <span>
 #include <string>
 
+#include "pg/format/Encoders.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/values/TypeCodes.h"
@@ -112,7 +113,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     for (const auto param : asked) {
         const auto& place = sql.Places[param];
         const auto type = known.DeclaredTypes[param];
-        const bool isSure = type == oidDate || (IsTimeStamp(type) && place.Kind == Operand);
+        const bool isSure = type == oidDate || IsNumberType(type) || (IsTimeStamp(type) && place.Kind == Operand);
         isClear &= IsSum(place, known.Kinds[param]) ? place.IsBesideConstants && isSure : type == inferred[param];
     }
     for (std::size_t i = 0; i < inferred.size(); ++i) {

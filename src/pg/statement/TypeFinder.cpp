@@ -8,6 +8,7 @@
 #include <tuple>
 #include <utility>
 
+#include "pg/format/Encoders.h"
 #include "pg/format/OwnTypes.h"
 #include "pg/protocol/PlainStatement.h"
 #include "pg/statement/Refusal.h"
@@ -62,6 +63,7 @@ private:
     ParameterTypes AskAboutNames();
     std::map<ListKey, Params> FindLists() const;
     std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
+    bool IsFloat(std::size_t param) const;
     std::uint32_t GetNext(std::size_t param) const;
 
     TextDescriber& describer_;
@@ -156,6 +158,12 @@ bool TypeFinder::Accept(const StatementDescription& description) {
     return types_ != accepted_;
 }
 
+// Which may be a numeric. Beside a text it is none.
+bool TypeFinder::IsFloat(std::size_t param) const {
+    const auto type = types_[param], inferred = known_.ParamTypes[param];
+    return kinds_[param] == oidFloat8 && (type == 0 || type == oidFloat8) && (inferred == 0 || IsNumberType(inferred));
+}
+
 // The same type when there is no other.
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param], kind = kinds_[param];
@@ -165,7 +173,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     if (kind == 0 && type == names_[param]) return oidText;
     if (type == 0) return kind == 0 ? std::uint32_t{oidText} : TypeOfKind(kind);
     if (type == oidTimeStampTZ && kind == oidDate) return oidDate;  // to which a column adds days
-    return type == oidFloat8 ? oidNumeric : oidUnknown;
+    return IsFloat(param) ? oidNumeric : oidUnknown;
 }
 
 // What changes together: values of one kind in a list, and in rows those of one column.
@@ -199,9 +207,6 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     const std::string_view message = refusal.what();
     const auto isAbout = [&](std::string_view type) { return message.find(type) != message.npos; };
     const bool isAboutFloats = isAbout("double precision"), isAboutWhole = isAbout("integer") || isAbout("bigint");
-    const auto isFloat = [&](auto param) {
-        return kinds_[param] == oidFloat8 && (types_[param] == 0 || types_[param] == oidFloat8);
-    };
     const auto findMarker = [&](int number) { return std::ranges::find(sql_.Markers, number, &SqlMarker::Number); };
     const auto untyped = findMarker(FindUntyped(refusal));
     const bool isNamed = untyped != sql_.Markers.end();
@@ -218,7 +223,7 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
         const bool mayBeText = last_.empty() && !rules_.IsLeftToServer(param) && (isAbout("text") || isAbout("unknown"));
         int rank = types_[param] == accepted_[param] || (!isOperator && rules_.IsLeftToServer(param));
         if (mayBeText) rank = kinds_[param] == 0 ? 2 : types_[param] == 0 ? 0 : 2 - isAboutWhole;
-        if (isAboutFloats) rank = !isFloat(param);
+        if (isAboutFloats) rank = !IsFloat(param);
         const auto start = findMarker(static_cast<int>(param) + 1)->Start;
         const auto characters = std::max(start, place) - std::min(start, place);
         suspects[{characters > 0, rank, isCall && start < place, characters, start < place}] = params;
@@ -228,7 +233,7 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     for (const auto& [distance, params] : suspects) {
         others.push_back(types_);
         for (const auto param : params)
-            others.back()[param] = all[param] = isAboutFloats && isFloat(param) ? std::uint32_t{oidNumeric} : GetNext(param);
+            others.back()[param] = all[param] = isAboutFloats && IsFloat(param) ? std::uint32_t{oidNumeric} : GetNext(param);
         if (others.back()[params[0]] == oidDate) DeclareDays(sql_, kinds_, others.back());
     }
     others.push_back(all);  // at once, as in (code, day) IN ((5, :a), (6, :b))
