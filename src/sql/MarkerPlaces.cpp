@@ -75,7 +75,11 @@ public:
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
         return IsCalculated() && !before_.IsOneOf({"-", "/", "%", "^"}) && !behind_.IsOneOf({"/", "%", "^"}) &&
-               (IsStored() || (HasType(other_) && !IsReckoned()));
+               (IsStored() || IsInPeriod() || (HasType(other_) && !IsReckoned()));
+    }
+    bool IsInPeriod() const {
+        const auto& bracket = *marker_.Bracket;
+        return bracket.Before->IsOneOf({"OVERLAPS", "tstzrange"}) || bracket.End->Behind->IsOneOf({"OVERLAPS"});
     }
     bool IsDifference() const {
         const auto& right = *behind_.Behind;
@@ -184,7 +188,13 @@ SqlPlace FindPlace(const SqlLexem& marker) {
     const auto [first, last] = WithBrackets(&marker, &marker);
     const PlaceFinder finder(*first, *last);
     const auto place = finder.Find();
-    return {place, finder.IsExact(place), finder.IsInSum(), finder.IsDifference(), finder.IsJoined(), finder.IsBesideConstants()};
+    return {place,
+            finder.IsExact(place),
+            finder.IsInSum(),
+            finder.IsDifference(),
+            finder.IsJoined(),
+            finder.IsBesideConstants(),
+            finder.IsInPeriod()};
 }
 
 SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(&marker, marker.Behind).first->Border); }

@@ -15,7 +15,7 @@ enum class MarkerPlace : std::uint8_t {
     Operand,     // a + :a, a || :a
     Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone
     Moment,      // the same where a text can only be a moment: date_trunc('month', :a), extract(dow FROM :a)
-    Expression,  // any other part of one: coalesce(a, :a), :a = :b
+    Expression,  // any other part of one: coalesce(a, :a), :a = :b, a @> :a
 };
 
 struct SqlPlace {
@@ -25,6 +25,7 @@ struct SqlPlace {
     bool IsDifference = false;       // perhaps of two moments: :a - b
     bool IsJoined = false;           // a || :a
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
+    bool IsInPeriod = false;         // (a, b) OVERLAPS (:a, :b), tstzrange(:a, :b)
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.

@@ -23,7 +23,7 @@ class TPgSQLConnection;
 //   Alone       SELECT :v, 1 + :v           always, and so for Anything: :v IS NULL
 //   Operand     a + :v, a || :v             always, but a float may be a numeric, and is one in round(a * :v, 2) and a % :v
 //   Argument    f(:v)                       the same
-//   Expression  coalesce(a, :v)             unless the inferred type holds the same value
+//   Expression  coalesce(a, :v), a @> :v    unless the inferred type holds the same value
 //
 // So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a
 // numeric, a real beside a real and a text beside a text, and a moment without a zone is our local time. Only beside an integer

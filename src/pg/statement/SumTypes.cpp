@@ -5,6 +5,7 @@
 #include <string>
 
 #include "pg/format/Encoders.h"
+#include "pg/protocol/PlainStatement.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/values/TypeCodes.h"
@@ -20,23 +21,18 @@ bool IsSum(const SqlPlace& place, std::uint32_t kind) { return place.IsInSum && 
 bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
     const auto& name = *first.Bracket->Before;
     return first.Before->IsOneOf({syOpen, syComma}) && end.IsOneOf({syClose, syComma}) && name.IsWord() && !name.IsKeyword() &&
-           !name.IsOneOf({"coalesce", "greatest", "least"});
+           !name.IsOneOf({"coalesce", "greatest", "least", "OVERLAPS", "tstzrange"});
 }
 
-// The text with each of these markers in the place of the sum around it. Others in that sum are gone, and get any type.
-std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::span<const std::size_t> params, bool replacesAll,
-                        ParameterTypes& types) {
+// The text with each of these markers in the place of the sum around it.
+std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::span<const std::size_t> params,
+                        bool replacesAll) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
     std::size_t copied = 0;
     for (const auto& marker : sql.Markers) {
         const std::size_t param = marker.Number - 1;
-        if (marker.Start < copied) {
-            types[param] = oidText;
-            continue;
-        }
-        if (!std::ranges::binary_search(params, param)) continue;
-        types[param] = 0;
+        if (marker.Start < copied || !std::ranges::binary_search(params, param)) continue;
         if (!replacesAll && !IsSum(sql.Places[param], kinds[param])) continue;
         const auto [first, end] = FindSum(lexems.FindAt(marker.Start));
         const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
@@ -45,6 +41,30 @@ std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::
         copied = end->Before->Start + end->Before->Text.size();
     }
     return text.append(sql.Text, copied);
+}
+
+// (a, b) OVERLAPS (:a, :b) as a IN (:a, :b), for these are moments like a.
+std::string ReplacePeriods(const std::string& text, bool hasEscapes) {
+    const SqlLexems lexems(text, false, hasEscapes);
+    const auto isMarker = [](const SqlLexem& lexem) { return lexem.Text == "$"; };
+    std::string replaced;
+    std::size_t copied = 0;
+    for (const auto& lexem : lexems) {
+        if (!lexem.IsOneOf({"OVERLAPS"}) || lexem.Behind->Code != syOpen) continue;
+        const auto &left = *lexem.Before->Bracket, &right = *lexem.Behind;
+        const auto &columns = isMarker(*left.Behind) ? right : left, &values = &columns == &left ? right : left;
+        if (!isMarker(*values.Behind) || isMarker(*columns.Behind)) continue;
+        const auto append = [&](const SqlLexem& first, const SqlLexem& end) {
+            replaced.append(text, first.Start, end.Start - first.Start);
+        };
+        replaced.append(text, copied, left.Start - copied);
+        append(*columns.Behind, *columns.Next);
+        replaced += " IN ";
+        append(values, isMarker(*values.Next->Behind) ? *values.End : *values.Next);
+        replaced += ')';
+        copied = right.End->Start + 1;
+    }
+    return replaced.append(text, copied);
 }
 
 // What a value is declared as that the server takes for the inferred type in the place of its sum. 0 where that is no matter.
@@ -65,11 +85,11 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
         const bool isNaive = kinds[i] == oidTimeStamp || kinds[i] == oidDate;
-        const bool isValue = isNaive && (place.Kind == Compared || place.Kind == Expression);
+        const bool isValue = isNaive && (place.Kind == Compared || place.Kind == Expression || place.IsInPeriod);
         hasDay |= isValue && kinds[i] == oidDate;
         hasLocal |= (isValue || place.Kind == Column) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
         const bool isText = kinds[i] == 0 && place.IsInSum && (place.IsBesideConstants || isRefused);
-        if (isText || (isNaive && (place.IsInSum || place.Kind == Operand))) params.push_back(i);
+        if (isText || (isNaive && (place.IsInSum || place.Kind == Operand || place.IsInPeriod))) params.push_back(i);
     }
     std::erase_if(params, [&](auto param) {
         const bool takesDays = kinds[param] == oidDate && sql.Places[param].Kind == Alone;
@@ -90,7 +110,13 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     if (asked.empty()) return std::nullopt;
     auto types = known.DeclaredTypes;
     const auto ask = [&](const auto& params, bool replacesAll) {
-        const auto text = ReplaceSums(sql, known.Kinds, params, replacesAll, types);
+        const auto text = ReplacePeriods(ReplaceSums(sql, known.Kinds, params, replacesAll), sql.HasEscapes);
+        const auto markers = PlainStatement(text, sql.HasEscapes).Markers;
+        for (const auto param : params) types[param] = 0;
+        for (std::size_t i = 0; i < types.size(); ++i) {
+            const bool isGone = std::ranges::find(markers, i + 1, &PlainStatement::Marker::Number) == markers.end();
+            if (isGone) types[i] = oidText;  // or any other type
+        }
         return describer.TryDescribing(types, &text);
     };
     auto description = ask(asked, false);
@@ -117,7 +143,11 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         isClear &= IsSum(place, known.Kinds[param]) ? place.IsBesideConstants && isSure : type == inferred[param];
     }
     for (std::size_t i = 0; i < inferred.size(); ++i) {
-        if (known.DeclaredTypes[i] != 0) inferred[i] = known.DeclaredTypes[i];
+        if (known.DeclaredTypes[i] != 0) {
+            inferred[i] = known.DeclaredTypes[i];
+        } else {
+            isClear &= types[i] != oidText;  // that was gone
+        }
     }
     return isClear ? description : std::nullopt;
 }

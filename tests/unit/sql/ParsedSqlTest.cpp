@@ -108,6 +108,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT a * (1 + :a / 100), round(a * (1 + :b / 100), 2), round(:c * a), a % :d, :e - b", "lLoOo"},
         {"WITH w AS (INSERT INTO t VALUES (:a)) SELECT 1 WHERE (a IN (:b, :c)) UNION SELECT 2", "cxx"},
         {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "lc"},
+        {"SELECT 1 WHERE a ->> 'b' = :a AND date '2024-02-03' < :b AND 'c' = :c AND d @> :d AND :e <@ d AND d && :f", "xx---o"},
         {"INSERT INTO t VALUES (1, ROW(:a, 2)::pair, (:b, 3) OVERLAPS (4, 5)); SELECT :c NOT BETWEEN a AND 5", "cfx"},
     };
     for (const auto& [text, expected] : cases) {
