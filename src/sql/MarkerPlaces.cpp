@@ -75,7 +75,13 @@ public:
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
         return IsCalculated() && !before_.IsOneOf({"-", "/", "%", "^"}) && !behind_.IsOneOf({"/", "%", "^"}) &&
-               (IsStored() || IsInPeriod() || (HasType(other_) && !IsReckoned()));
+               (IsStored() || IsCastToMoment() || IsInPeriod() || (HasType(other_) && !IsReckoned()));
+    }
+    bool IsCastToMoment() const {  // as a whole: (:a + 7)::date
+        const auto &bracket = *marker_.Bracket, &end = *marker_.Border->Next;
+        const bool isCast = end.Behind->Code == syColon || (end.Code == kwAs && bracket.Before->IsOneOf({"CAST"}));
+        const auto& type = end.Code == kwAs ? *end.Behind : *end.Behind->Behind;
+        return isCast && marker_.Border == &bracket && type.IsOneOf({"date", "timestamp", "timestamptz"});
     }
     bool IsInPeriod() const {
         const auto& bracket = *marker_.Bracket;
@@ -87,11 +93,13 @@ public:
     }
     bool IsJoined() const { return before_.Text == "||" || behind_.Text == "||"; }
     bool IsBesideConstants() const {
+        const bool isFactor = before_.Text == "*" || behind_.Text == "*";  // of an interval it is a number
         int markers = 0;
         const auto [first, end] = GetSumBehind(*marker_.Border);
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
             const bool isFraction = lexem->Code == lkNumber && lexem->Text.find_first_of(".eE") != lexem->Text.npos;
-            if (isFraction || (lexem->IsWord() && !lexem->IsOneOf({"INTERVAL"}))) return false;
+            const bool isOther = lexem->Code == lkSymbol && !lexem->IsOneOf({"+", "-", "*"});
+            if (isFraction || isOther || (lexem->IsWord() && (isFactor || !lexem->IsOneOf({"INTERVAL"})))) return false;
             markers += lexem->Code == MarkerCode;
         }
         return IsCalculated() && markers == 1;
@@ -136,7 +144,8 @@ private:
         const auto* other = value_.Border;
         if (other->Code == ComparisonCode) {
             other = (other->IsOneOf({"AND"}) ? other->Border : other)->Before;
-            while (other->Code == syClose) other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
+            while (other->IsOneOf({syClose, syCloseSquare}))
+                other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
             return *other;
         }
         other = other->Next;

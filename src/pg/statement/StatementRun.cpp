@@ -12,7 +12,6 @@
 #include "pg/session/Connection.h"
 #include "pg/statement/InsertList.h"
 #include "pg/statement/Refusal.h"
-#include "pg/statement/SumTypes.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/statement/TypeFinder.h"
 #include "pg/values/TypeCodes.h"
@@ -180,7 +179,6 @@ void StatementRun::LearnFromAnswer() {
         if (last.ParamTypes != known.ParamTypes || first.ParamTypes != known.First.Inferred) return Forget();
         if (last.Columns == known.Columns) return;
     }
-    if (known.IsNew && !FindInSums(sql_, known.Kinds).empty()) return;  // other values need a question
     types_.Interpret(known.IsNew ? first : last, known);
 }
 
@@ -210,6 +208,7 @@ void StatementRun::Explain(EPgError& error) const { error.SetMessage(ExplainRefu
 void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& declaredTypes) {
     result_.Restart();
     TextDescriber describer(connection_, sql_, text, result_);
+    PgRequest* request = nullptr;  // that runs the text
     try {
         if (declaredTypes.empty()) {
             FindTypes(describer, types_, known_, refusal_);
@@ -220,23 +219,25 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
                 types_.Interpret(description, *known);
             }
         }
+        for (auto& range : ranges_) {
+            range.Types = range.Known->ParamTypes;  // behind a pooler, another server may infer others
+            range.Known->Changes = changes_;
+        }
+        if (!HaveSameColumns())
+            throw Exception(
+                "The rows of this batch would return values of several types. Write one type behind the markers, such as "
+                "?::float, or run them one by one");
+        way_ = {.IsDescribed = true};
+        if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
+        request = &describer.GetRequest();
+        AddItems(*request);
+        request->Run();
     } catch (EPgError& error) {
+        if (request && request->Bound() > 0) throw;
         Forget();
         Explain(error);
         throw;
     }
-    for (auto& range : ranges_) {
-        range.Types = range.Known->ParamTypes;  // behind a pooler, another server may infer others
-        range.Known->Changes = changes_;
-    }
-    if (!HaveSameColumns())
-        throw Exception(
-            "The rows of this batch would return values of several types. Write one type behind the markers, such as "
-            "?::float, or run them one by one");
-    way_ = {.IsDescribed = true};
-    if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
-    AddItems(describer.GetRequest());
-    describer.GetRequest().Run();
     result_.Finish();
 }
 

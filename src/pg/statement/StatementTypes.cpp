@@ -190,12 +190,8 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
 }
 
 std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
-    const auto isWhole = [&](std::size_t param) {  // which is the same number for any type
-        const auto* text = GetValue(param, item).Get<std::string>();
-        return text && std::ranges::all_of(*text, IsDigit);
-    };
-    const bool asksAboutSums = known.IsNew && !std::ranges::all_of(FindInSums(sql_, known.Kinds), isWhole);
-    if (asksAboutSums || (known.IsNew && (!sql_.IsQuery() || protocol_.TakesOnlyTexts))) return std::nullopt;
+    if (known.IsNew && (!sql_.IsQuery() || protocol_.TakesOnlyTexts || !FindInSums(sql_, known.Kinds).empty()))
+        return std::nullopt;
     const auto needsLookUp = [&types = connection_.GetTypes()](auto type) {
         return types.NeedsLookUp(type) || types.NeedsWireType(type);
     };

@@ -72,6 +72,9 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
     const bool isDay = kind == 0 ? place.IsBesideConstants : kind == oidDate;
     if (isDay && place.Kind == Alone && IsTimeStamp(inferred)) return oidDate;  // no number is added to a moment
     if (kind != 0) return inferred == oidTimeStampTZ ? inferred : 0;
+    const auto* type = FindBuiltInType(inferred);
+    if (!type || type->Kind == PgBuiltInType::Text || inferred == oidOid) return 0;  // nothing is added to these
+    if (inferred == oidFloat4) return oidFloat8;
     return inferred == oidInt2 ? std::uint32_t{oidInt4} : inferred;
 }
 
