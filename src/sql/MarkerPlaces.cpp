@@ -91,7 +91,11 @@ public:
         const auto& right = *behind_.Behind;
         return behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
     }
-    bool IsJoined() const { return before_.Text == "||" || behind_.Text == "||"; }
+    bool IsJoined() const {
+        const bool isBefore = before_.Text == "||", isBehind = behind_.Text == "||";
+        const bool isInText = (isBefore && before_.Before->Code == lkString) || (isBehind && behind_.Behind->Code == lkString);
+        return (isBefore || isBehind) && !isInText;
+    }
     bool IsBesideConstants() const {
         const bool isFactor = before_.Text == "*" || behind_.Text == "*";  // of an interval it is a number
         int markers = 0;

@@ -23,7 +23,7 @@ struct SqlPlace {
     bool IsExact = false;            // no float8 is taken there: a % :a, round(a * :a, 2), mod(a, :a)
     bool IsInSum = false;            // which is compared or stored as a whole: a < :a + 7
     bool IsDifference = false;       // perhaps of two moments: :a - b
-    bool IsJoined = false;           // a || :a
+    bool IsJoined = false;           // a || :a, which may be arrays
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
     bool IsInPeriod = false;         // (a, b) OVERLAPS (:a, :b), tstzrange(:a, :b)
 };

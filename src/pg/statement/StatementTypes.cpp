@@ -190,7 +190,8 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
 }
 
 std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
-    if (known.IsNew && (!sql_.IsQuery() || protocol_.TakesOnlyTexts || !FindInSums(sql_, known.Kinds).empty()))
+    const bool hasItems = std::ranges::find(known.Kinds, oidText) != known.Kinds.end();  // perhaps
+    if (known.IsNew && (!sql_.IsQuery() || protocol_.TakesOnlyTexts || hasItems || !FindInSums(sql_, known.Kinds).empty()))
         return std::nullopt;
     const auto needsLookUp = [&types = connection_.GetTypes()](auto type) {
         return types.NeedsLookUp(type) || types.NeedsWireType(type);
