@@ -1,0 +1,77 @@
+import datetime
+import os
+import socket
+import threading
+import unittest
+from contextlib import suppress
+
+from database import DatabaseTest, create_table
+
+DAY, NOON, LATER = datetime.date(2024, 2, 3), datetime.datetime(2024, 2, 3, 12), datetime.datetime(2024, 2, 3, 14)
+
+
+class Relay:
+    """Counts how often the driver speaks after the server has answered, and the errors among the answers."""
+
+    def __init__(self):
+        self.trips = self.errors = 0
+        self.is_answered = True
+        self.listener = socket.create_server(("127.0.0.1", 0))
+        self.port = self.listener.getsockname()[1]
+        threading.Thread(target=self.accept, daemon=True).start()
+
+    def accept(self):
+        with self.listener, self.listener.accept()[0] as client, \
+                socket.create_connection((os.environ["PGHOST"], int(os.environ["PGPORT"]))) as server:
+            for end in client, server:
+                end.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+            threading.Thread(target=self.pass_on, args=(client, server, False), daemon=True).start()
+            self.pass_on(server, client, True)
+
+    def pass_on(self, source, target, is_answer):
+        with suppress(OSError):
+            while data := source.recv(1 << 18):
+                self.trips += self.is_answered and not is_answer
+                self.errors += is_answer and data.count(b"SERROR\0")
+                self.is_answered = is_answer
+                target.sendall(data)
+            target.shutdown(socket.SHUT_WR)
+
+
+class RoundTripTest(DatabaseTest):
+    """Far servers: each question costs time. And what works leaves no errors in the server's log."""
+
+    def test_new_and_known_statements(self):
+        create_table("bookings", "id int, room varchar(9), price numeric, day date, start timestamptz, until timestamptz, during tstzrange,"
+                                 " tags text[], doc jsonb")
+        where = "SELECT id FROM bookings WHERE "
+        cases = [  # The trips of the first run. Each later one takes one, or two where its values must be described.
+            ("INSERT INTO bookings (id, room, price, day) VALUES (?, ?, ?, ?)", (1, "7", "9.99", None), 1),
+            ("INSERT INTO bookings (id, price, day, start) VALUES (?, ?, ?, ?)", (1, 9.99, DAY, NOON), 2),
+            ("UPDATE bookings SET price = price + ? WHERE id = ?", (1, 7), 1), ("UPDATE bookings SET tags = tags || :v WHERE NOT :v = ANY(tags)", "b", 3),
+            (where + "room = ? AND id = ?", (7, "7"), 1), (where + "price < ?", (9.99,), 2), (where + "id < ?", (9.99,), 3),
+            (where + ":v IS NULL OR room ILIKE '%' || :v || '%'", "a", 1), (where + "doc ->> 'age' = ? OR tags[1] = ?", (7, 7), 1),
+            (where + "now() - start > ? * interval '1 day'", ("30",), 1), (where + "price < ? * 2", ("9.99",), 2),
+            (where + "start >= :v AND start < :v + interval '1 day'", "2024-02-03", 2), (where + "day >= :v AND day < (:v + interval '1 month')::date", DAY, 2),
+            (where + "start >= :v AND start < :v + interval '1 day'", NOON, 2), (where + "(start, until) OVERLAPS (?, ?)", (NOON, LATER), 2),
+            (where + "during && tstzrange(?, ?)", (NOON, LATER), 2), (where + "during @> ?", (NOON,), 3)]
+        for autocommit in True, False:
+            relay = Relay()
+            connection = self.connect(Server="127.0.0.1", Port=relay.port)
+            connection.autocommit = autocommit
+            cursor = connection.cursor()
+            cursor.execute("SELECT 1")
+            for text, values, most in cases:
+                with self.subTest(text, values=values, autocommit=autocommit):
+                    counts, errors = [], relay.errors
+                    for _ in range(3):
+                        before = relay.trips
+                        cursor.execute(text, values if isinstance(values, tuple) else {"v": values})
+                        counts.append(relay.trips - before)
+                    self.assertLessEqual(counts[0], most)
+                    self.assertLessEqual(max(counts[1:]), 2)
+                    self.assertEqual(relay.errors, errors)
+
+
+if __name__ == "__main__":
+    unittest.main()
