@@ -84,9 +84,10 @@ public:
         return isCast && marker_.Border == &bracket && type.IsOneOf({"date", "timestamp", "timestamptz"});
     }
     bool IsInPeriod() const {
-        const auto& bracket = *marker_.Bracket;
-        return bracket.Before->IsOneOf({"OVERLAPS", "tstzrange"}) || bracket.End->Behind->IsOneOf({"OVERLAPS"});
+        const auto& bracket = FindCall();
+        return bracket.Before->IsOneOf({"OVERLAPS"}) || bracket.End->Behind->IsOneOf({"OVERLAPS"});
     }
+    bool IsZoned() const { return FindCall().Before->IsOneOf({"tstzrange"}); }
     bool IsDifference() const {
         const auto& right = *behind_.Behind;
         return behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
@@ -110,6 +111,13 @@ public:
     }
 
 private:
+    // The bracket whose item the marker is, or may be.
+    const SqlLexem& FindCall() const {
+        const auto* bracket = marker_.Bracket;
+        while (bracket->Code == kwCase || bracket->Before->IsOneOf({"coalesce", "greatest", "least"})) bracket = bracket->Bracket;
+        return *bracket;
+    }
+
     bool IsCalculated() const { return Calculates(before_) || Calculates(behind_); }
 
     // Whether anything in the sum tells a type, or in a + :a * b in the product.
@@ -207,7 +215,8 @@ SqlPlace FindPlace(const SqlLexem& marker) {
             finder.IsDifference(),
             finder.IsJoined(),
             finder.IsBesideConstants(),
-            finder.IsInPeriod()};
+            finder.IsInPeriod(),
+            finder.IsZoned()};
 }
 
 SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(&marker, marker.Behind).first->Border); }

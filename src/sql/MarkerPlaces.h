@@ -25,7 +25,8 @@ struct SqlPlace {
     bool IsDifference = false;       // perhaps of two moments: :a - b
     bool IsJoined = false;           // a || :a, which may be arrays
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
-    bool IsInPeriod = false;         // (a, b) OVERLAPS (:a, :b), tstzrange(:a, :b)
+    bool IsInPeriod = false;         // (a, b) OVERLAPS (:a, coalesce(:b, 'infinity'))
+    bool IsZoned = false;            // tstzrange(:a, :a + b)
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.

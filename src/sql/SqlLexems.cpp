@@ -14,6 +14,8 @@ bool BeginsClause(const SqlLexem& lexem) {
 int FindMeaning(const SqlLexem& lexem) {
     const auto &before = *lexem.Before, &border = *lexem.Border;
     const int clause = lexem.Clause->Code;
+    if (lexem.IsOneOf({kwBegin, kwCommit, kwFirst, kwLock, kwMinus, kwRelease, kwRollback, kwSavepoint, kwTransaction}))
+        return lkIdent;  // columns may have these names
     if (lexem.Code >= kwAll) {
         // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
         const bool isListed = BeginsClause(lexem) && before.IsOneOf({",", "=>", "WITH", "RECURSIVE"});

@@ -626,7 +626,9 @@ class ParameterTypeTest(DatabaseTest):
                  ("lower(numrange(? / 2, price * ?)) = 1.5", 3.0, True), ("tstzrange(sold, NULL) @> :v", datetime.datetime(2024, 4, 1), True),
                  ("int8range(1, NULL) @> :v", 5, True), ("round(price * (SELECT rate FROM (VALUES (:v)) v(rate)), 2) = 8.93", 1.19, True),
                  ("day = :v AND date_trunc('month', day) = date_trunc('month', :v)", text, True), ("span > :v AND span < :v * 3", "12:00", True),
-                 ("price - ? - ? = 7.3", 0.1, True), ("length(code) >= :v AND day + :v > day", "1", True)]
+                 ("price - ? - ? = 7.3", 0.1, True), ("length(code) >= :v AND day + :v > day", "1", True),
+                 ("day >= :v AND day < (:v + interval '1 month')::date", text, True), (":v = '' OR price = :v::int", "", True),
+                 ("(SELECT last > :v * 119 / 100 FROM (SELECT 117.5 AS last) l)", "99", True), ("day - date '2024-03-01' = ?", 8, True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
             cursor = connection.cursor()

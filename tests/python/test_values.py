@@ -324,7 +324,7 @@ class TimeTest(DatabaseTest):
                                      ("at >= :a AND at < least(span + :a, now())", noon, 2), ("at >= :a AND at < :a + 2 * interval '1 day'", day, 48),
                                      ("at >= :a AND tstzrange(:a, :a + span) = tstzrange(:a, upper(tstzrange(:a, :a + span)))", noon, 57),
                                      ("(at, at) OVERLAPS (:a, :a + interval '5 hours')", datetime(2024, 7, 3, 19), 2),  # the table ends
-                                     ("(?, interval '5 hours') OVERLAPS (at, at)", datetime(2024, 7, 3, 19), 2),
+                                     ("NOT(NOT(?, interval '5 hours') OVERLAPS (at, at))", datetime(2024, 7, 3, 19), 2),
                                      ("at <@ tstzrange(?, ? + interval '5 hours')", datetime(2024, 7, 3, 19), 2),
                                      ("at >= :a AND round(extract(epoch FROM at - :a) / 3600, 1) < 2", noon, 2)):
             with self.subTest(window):

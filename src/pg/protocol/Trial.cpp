@@ -13,7 +13,11 @@ bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial) {
     if (status == 'I') {
         QueryText(protocol, "ROLLBACK");  // of the BEGIN that travelled along. It goes once more
     } else if (wasTrial) {
-        UndoTrial(protocol);
+        try {
+            UndoTrial(protocol);
+        } catch (const EPgError&) {
+            return false;  // what was refused stood in front of the trial
+        }
     }
     return status == 'I' || wasTrial;
 }

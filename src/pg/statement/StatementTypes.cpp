@@ -111,7 +111,12 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
         const bool isExact = i < sql_.Places.size() && sql_.Places[i].IsExact && kinds[i] == oidFloat8;
         types[i] = isExact ? std::uint32_t{oidNumeric} : ChooseType(GetPlace(i), kinds[i], type);
+        const bool isZoned = i < sql_.Places.size() && sql_.Places[i].IsZoned;  // so the value is our local time
+        if (isZoned && (kinds[i] == oidTimeStamp || kinds[i] == oidDate)) types[i] = oidTimeStampTZ;
         if (kinds[i] == oidText) types[i] = inferred.empty() ? 0 : ChooseItemType(i, inferred);
+        // In :v = '' OR a = :v::int a text may not be read as a number.
+        const bool isRead = kinds[i] == 0 && GetPlace(i) == Cast && sql_.Params.size() < sql_.Bound.size();
+        if (isRead && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) types[i] = oidText;
     }
     return types;
 }
@@ -190,9 +195,10 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
 }
 
 std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
-    const bool hasItems = std::ranges::find(known.Kinds, oidText) != known.Kinds.end();  // perhaps
-    if (known.IsNew && (!sql_.IsQuery() || protocol_.TakesOnlyTexts || hasItems || !FindInSums(sql_, known.Kinds).empty()))
-        return std::nullopt;
+    const auto asks = [&] {  // about items, sums and periods
+        return std::ranges::count(known.Kinds, oidText) > 0 || !FindInSums(sql_, known.Kinds).empty();
+    };
+    if (known.IsNew && (!sql_.IsQuery() || protocol_.TakesOnlyTexts || asks())) return std::nullopt;
     const auto needsLookUp = [&types = connection_.GetTypes()](auto type) {
         return types.NeedsLookUp(type) || types.NeedsWireType(type);
     };

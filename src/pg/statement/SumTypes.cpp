@@ -9,6 +9,7 @@
 #include "pg/statement/Refusal.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/Number.h"
 
 using enum MarkerPlace;
 
@@ -21,7 +22,7 @@ bool IsSum(const SqlPlace& place, std::uint32_t kind) { return place.IsInSum && 
 bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
     const auto& name = *first.Bracket->Before;
     return first.Before->IsOneOf({syOpen, syComma}) && end.IsOneOf({syClose, syComma}) && name.IsWord() && !name.IsKeyword() &&
-           !name.IsOneOf({"coalesce", "greatest", "least", "OVERLAPS", "tstzrange"});
+           !name.IsOneOf({"coalesce", "greatest", "least", "OVERLAPS"});
 }
 
 // The text with each of these markers in the place of the sum around it.
@@ -44,24 +45,27 @@ std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::
 }
 
 // (a, b) OVERLAPS (:a, :b) as a IN (:a, :b), for these are moments like a.
-std::string ReplacePeriods(const std::string& text, bool hasEscapes) {
+std::string ReplacePeriods(const std::string& text, bool hasEscapes, std::span<const std::size_t> params) {
     const SqlLexems lexems(text, false, hasEscapes);
-    const auto isMarker = [](const SqlLexem& lexem) { return lexem.Text == "$"; };
     std::string replaced;
     std::size_t copied = 0;
     for (const auto& lexem : lexems) {
         if (!lexem.IsOneOf({"OVERLAPS"}) || lexem.Behind->Code != syOpen) continue;
-        const auto &left = *lexem.Before->Bracket, &right = *lexem.Behind;
-        const auto &columns = isMarker(*left.Behind) ? right : left, &values = &columns == &left ? right : left;
-        if (!isMarker(*values.Behind) || isMarker(*columns.Behind)) continue;
-        const auto append = [&](const SqlLexem& first, const SqlLexem& end) {
-            replaced.append(text, first.Start, end.Start - first.Start);
-        };
-        replaced.append(text, copied, left.Start - copied);
-        append(*columns.Behind, *columns.Next);
-        replaced += " IN ";
-        append(values, isMarker(*values.Next->Behind) ? *values.End : *values.Next);
-        replaced += ')';
+        const auto &left = *lexem.Before->Bracket, &right = *lexem.Behind, &before = *left.Before;
+        const auto& item = left.Behind->Text == "$" ? *right.Behind : *left.Behind;
+        const auto* end = &item;
+        while (!end->IsOneOf({syComma, syClose, lkEnd}) || end->Bracket != item.Bracket) end = end->Behind;
+        std::string markers;
+        for (const auto* marker = &left; marker != right.End; marker = marker->Behind) {
+            if (marker->Text != "$") continue;
+            const auto number = marker->Behind->Text;
+            if (!std::ranges::binary_search(params, TryParseDecimal<std::size_t>(number).value_or(0) - 1)) continue;
+            markers.append(markers.empty() ? "$" : ", $").append(number);
+        }
+        if (markers.empty() || item.Text == "$") continue;
+        const auto start = before.Start + before.Text.size();
+        replaced.append(text, copied, start - copied).append(" ");
+        replaced.append(text, item.Start, end->Start - item.Start).append(" IN (" + markers + ")");
         copied = right.End->Start + 1;
     }
     return replaced.append(text, copied);
@@ -87,7 +91,7 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
     bool hasLocal = false, hasDay = false;    // beside columns
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
-        const bool isNaive = kinds[i] == oidTimeStamp || kinds[i] == oidDate;
+        const bool isNaive = (kinds[i] == oidTimeStamp || kinds[i] == oidDate) && !place.IsZoned;
         const bool isValue = isNaive && (place.Kind == Compared || place.Kind == Expression || place.IsInPeriod);
         hasDay |= isValue && kinds[i] == oidDate;
         hasLocal |= (isValue || place.Kind == Column) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
@@ -113,7 +117,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     if (asked.empty()) return std::nullopt;
     auto types = known.DeclaredTypes;
     const auto ask = [&](const auto& params, bool replacesAll) {
-        const auto text = ReplacePeriods(ReplaceSums(sql, known.Kinds, params, replacesAll), sql.HasEscapes);
+        const auto text = ReplacePeriods(ReplaceSums(sql, known.Kinds, params, replacesAll), sql.HasEscapes, params);
         const auto markers = PlainStatement(text, sql.HasEscapes).Markers;
         for (const auto param : params) types[param] = 0;
         for (std::size_t i = 0; i < types.size(); ++i) {
