@@ -98,7 +98,8 @@ void SqlLexems::Add(int code) {
     auto &bracket = *lexem.Bracket, &outside = lexems_[0];
     const bool isInClause = lexem.Clause != &outside;
     const bool isItem = bracket.Code == kwCase ? lexem.Border->IsOneOf({kwThen, kwElse}) : !isInClause;
-    bracket.HasTypes |= isItem && lexem.Code != MarkerCode && !lexem.IsBorder() && !lexem.IsOneOf({"NULL"});
+    const bool isText = lexem.Code == lkString && lexem.Before->IsBorder();  // of any type
+    bracket.HasTypes |= isItem && !isText && lexem.Code != MarkerCode && !lexem.IsBorder() && !lexem.IsOneOf({"NULL"});
     bracket.HasSeveral |= (lexem.Code == syComma && !isInClause) || lexem.IsOneOf({kwUnion, kwExcept, kwIntersect});
 
     const bool isEnd = lexem.IsBorder() || lexem.Code == ComparisonCode;
