@@ -44,7 +44,8 @@ public:
         : marker_(first), before_(*first.Before), behind_(*last.Behind), value_(FindValue()), other_(FindOther()) {}
 
     MarkerPlace Find() const {
-        if (behind_.Code == syColon || (behind_.Code == kwAs && before_.Before->IsOneOf({"CAST"}))) return Cast;
+        if (behind_.Code == syColon || (behind_.Code == kwAs && before_.Before->IsOneOf({"CAST"})))
+            return behind_.Behind->IsOneOf({"regclass"}) ? Column : Cast;  // which the cast of a text would not read as a number
         // AT TIME ZONE does what a function does, before anything is added.
         if (behind_.IsOneOf({"AT"}) || before_.IsOneOf({"ZONE"})) return Argument;
         if (IsCalculated()) {
@@ -87,6 +88,15 @@ public:
         const auto& bracket = FindCall();
         return bracket.Before->IsOneOf({"OVERLAPS"}) || bracket.End->Behind->IsOneOf({"OVERLAPS"});
     }
+    std::string_view FindColumn() const {
+        const auto isEnd = [](const SqlLexem& lexem) { return lexem.IsBorder() || lexem.IsOneOf({ComparisonCode, syOpen}); };
+        if (!IsName(other_) || IsStored() || &value_ != &marker_ || (IsCalculated() && !(IsInSum() && KeepsType()))) return {};
+        const auto *first = &other_, *last = &other_;
+        while (first->Before->Code == syDot) first = first->Before->Before;
+        while (last->Behind->Code == syDot) last = last->Behind->Behind;
+        if (!isEnd(*first->Before) || !isEnd(*last->Behind) || last->Behind->Code == syOpen) return {};
+        return {first->Text.data(), last->Text.data() + last->Text.size()};
+    }
     bool IsZoned() const { return FindCall().Before->IsOneOf({"tstzrange"}); }
     bool IsDifference() const {
         const auto& right = *behind_.Behind;
@@ -119,6 +129,16 @@ private:
     }
 
     bool IsCalculated() const { return Calculates(before_) || Calculates(behind_); }
+
+    // Whether the sum around the marker is like its items: no quotient, and no number is added to a date.
+    bool KeepsType() const {
+        const auto [first, end] = GetSumBehind(*marker_.Border);
+        for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
+            const bool isFactor = lexem->Before->Text == "*" || lexem->Behind->Text == "*";
+            if ((lexem->Code == lkNumber && !isFactor) || lexem->IsOneOf({"/", "%", "^"})) return false;
+        }
+        return true;
+    }
 
     // Whether anything in the sum tells a type, or in a + :a * b in the product.
     bool HasTypes() const {
@@ -217,6 +237,11 @@ SqlPlace FindPlace(const SqlLexem& marker) {
             finder.IsBesideConstants(),
             finder.IsInPeriod(),
             finder.IsZoned()};
+}
+
+std::string_view FindColumn(const SqlLexem& marker) {
+    const auto [first, last] = WithBrackets(&marker, &marker);
+    return PlaceFinder(*first, *last).FindColumn();
 }
 
 SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(&marker, marker.Behind).first->Border); }

@@ -32,6 +32,10 @@ struct SqlPlace {
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 SqlPlace FindPlace(const SqlLexem& marker);
 
+// The column with which a marker is compared, or an interval or a multiple of it: a < :a + interval '1 day'. There the value is
+// what it is in a >= :a. Empty for any other place.
+std::string_view FindColumn(const SqlLexem& marker);
+
 // The first lexeme of a sum, and what stands behind it.
 using SqlSum = std::pair<const SqlLexem*, const SqlLexem*>;
 

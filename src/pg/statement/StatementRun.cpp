@@ -195,7 +195,7 @@ bool StatementRun::GoesAgain(const PgRequest& request, const EPgError& error) {
         Forget();
         return true;
     }
-    if (request.RefusedValues()) return way_.MayBeRefused;
+    if (request.RefusedValues()) return types_.MayRefuseValues(options_.Item);  // a text stays what it is
     if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
     // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
     return IsAboutTypes(error.ErrorCode) ? way_.MayBeRefused : way_.IsTrial;
