@@ -79,10 +79,9 @@ public:
                (IsStored() || IsCastToMoment() || IsInPeriod() || (HasType(other_) && !IsReckoned()));
     }
     bool IsCastToMoment() const {  // as a whole: (:a + 7)::date
-        const auto &bracket = *marker_.Bracket, &end = *marker_.Border->Next;
-        const bool isCast = end.Behind->Code == syColon || (end.Code == kwAs && bracket.Before->IsOneOf({"CAST"}));
-        const auto& type = end.Code == kwAs ? *end.Behind : *end.Behind->Behind;
-        return isCast && marker_.Border == &bracket && type.IsOneOf({"date", "timestamp", "timestamptz"});
+        const auto &end = *marker_.Border->Next, &sign = end.Code == kwAs ? end : *end.Behind;
+        const bool isCast = end.Code == kwAs || sign.Code == syColon;
+        return isCast && marker_.Border == marker_.Bracket && sign.Behind->IsOneOf({"date", "timestamp", "timestamptz"});
     }
     bool IsInPeriod() const {
         const auto& bracket = FindCall();
@@ -121,8 +120,9 @@ public:
     }
 
 private:
-    // The bracket whose item the marker is, or may be.
+    // The bracket whose item the marker is, or may be. With a cast or AT TIME ZONE it is none.
     const SqlLexem& FindCall() const {
+        if (behind_.IsOneOf({"::", "AT"})) return none_;
         const auto* bracket = marker_.Bracket;
         while (bracket->Code == kwCase || bracket->Before->IsOneOf({"coalesce", "greatest", "least"})) bracket = bracket->Bracket;
         return *bracket;
@@ -172,7 +172,6 @@ private:
 
     // The word for what the marker, its sum or its row is compared with or put into. An end if there is none.
     const SqlLexem& FindOther() const {
-        static const SqlLexem none;
         const auto* other = value_.Border;
         if (other->Code == ComparisonCode) {
             other = (other->IsOneOf({"AND"}) ? other->Border : other)->Before;
@@ -181,8 +180,8 @@ private:
             return *other;
         }
         other = other->Next;
-        if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : none;
-        if (other->IsOneOf({"IN"})) return none;
+        if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : none_;
+        if (other->IsOneOf({"IN"})) return none_;
         do other = other->Behind;
         while (other->Code == syOpen);
         return *other;
@@ -216,6 +215,7 @@ private:
         return isSecond && name.IsOneOf({"date_trunc", "date_part", "extract"}) ? Moment : Argument;
     }
 
+    const SqlLexem none_;
     const SqlLexem& marker_;  // with the brackets that are only around it
     const SqlLexem& before_;
     const SqlLexem& behind_;

@@ -14,11 +14,10 @@ bool BeginsClause(const SqlLexem& lexem) {
 int FindMeaning(const SqlLexem& lexem) {
     const auto &before = *lexem.Before, &border = *lexem.Border;
     const int clause = lexem.Clause->Code;
-    if (lexem.IsOneOf({kwBegin, kwCommit, kwFirst, kwLock, kwMinus, kwRelease, kwRollback, kwSavepoint, kwTransaction}))
-        return lkIdent;  // columns may have these names
     if (lexem.Code >= kwAll) {
         // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
-        const bool isListed = BeginsClause(lexem) && before.IsOneOf({",", "=>", "WITH", "RECURSIVE"});
+        const bool isListed =
+            BeginsClause(lexem) && before.IsOneOf({",", "=>", "WITH", "RECURSIVE", "SET", "WHERE", "AND", "OR"});
         if (isListed || before.IsOneOf({syDot, kwInto}) || (lexem.Code == kwSet && clause != kwUpdate)) return lkIdent;
     }
     if (lexem.Text == "=" && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;
@@ -28,6 +27,13 @@ int FindMeaning(const SqlLexem& lexem) {
 }
 
 }  // namespace
+
+bool SqlLexem::IsKeyword() const {
+    constexpr int names[] = {kwBegin,    kwCommit,    kwExecute,      kwLock,     kwMinus, kwRelease,
+                             kwRollback, kwSavepoint, kwTransaction,  kwConflict, kwFirst, kwCall,
+                             kwAlter,    kwShow,      kwMaterialized, kwCopy,     kwStdin, kwStdout};
+    return Code >= kwAll && Code < kwFirstType && std::ranges::find(names, Code) == std::end(names);
+}
 
 bool SqlLexem::IsBorder() const {
     return (IsKeyword() && Code != kwCase) || IsOneOf({lkEnd, AssignmentCode, sySemicolon, syComma, syClose, syCloseSquare});

@@ -32,7 +32,7 @@ struct SqlLexem {
     bool HasSeveral = false;  // of a bracket: several arguments, or queries in a UNION
 
     bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
-    bool IsKeyword() const { return Code >= kwAll && Code < kwFirstType; }
+    bool IsKeyword() const;  // and no name of a column, as "first" may be one
     bool IsBorder() const;
     bool IsOneOf(std::initializer_list<int> codes) const { return std::ranges::find(codes, Code) != codes.end(); }
     bool IsOneOf(std::initializer_list<std::string_view> words) const;  // in any letter case

@@ -35,14 +35,16 @@ bool ReadsAsArray(std::string_view text) {  // {a,b} and [2:3]={a,b}
 
 bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == Moment || place == Operand || place == Alone; }
 
-std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t inferred) {
+std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {
+    if (place.IsExact && kind == oidFloat8) return oidNumeric;
+    if (place.IsZoned && kind == oidTimeStamp) return oidTimeStampTZ;  // our local time
     const auto own = TypeOfKind(kind);
-    switch (place) {
+    switch (place.Kind) {
         case Column:
             return 0;
         case Cast:
         case Compared: {
-            const bool isCompared = place == Compared;
+            const bool isCompared = place.Kind == Compared;
             if (inferred == 0) return isCompared && (own == oidBool || own == oidInt8) ? own : 0;
             const bool isRounded = IsIntegerType(inferred) || inferred == oidDate || (isCompared && kind == LargeFloat);
             return isRounded ? GetOwnType(inferred, kind, isCompared) : 0;
@@ -58,7 +60,7 @@ std::uint32_t ChooseType(MarkerPlace place, std::uint32_t kind, std::uint32_t in
         case Argument:
             // The server may want a numeric instead of a float8, and bytes for a type of the program's own.
             if (inferred == 0) return own == oidFloat8 || own == oidBytea ? 0 : own;
-            if (inferred == oidFloat4 && place == Argument && kind == oidFloat8) return 0;  // a function takes a real
+            if (inferred == oidFloat4 && place.Kind == Argument && kind == oidFloat8) return 0;  // a function takes a real
             return GetOwnType(inferred, kind, false);
         case Expression:
             if (inferred == 0) return own == oidInt4 || own == oidInt8 || own == oidBool ? own : 0;
@@ -86,14 +88,14 @@ bool StatementTypes::MayRefuseValues(int item) const {
 }
 
 bool StatementTypes::IsLeftToServer(std::size_t param) const {
-    const auto place = GetPlace(param);
+    const auto place = GetPlace(param).Kind;
     return place == Column || place == Cast || place == Compared;
 }
 
 ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
     for (std::size_t i = 0; i < kinds.size(); ++i) {
-        const auto place = GetPlace(i);
+        const auto place = GetPlace(i).Kind;
         const auto& value = GetValue(i, item);
         const bool isStored = place == Column || (place == Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
@@ -107,23 +109,21 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     ParameterTypes types(kinds.size());
     const bool takesValues = sql_.IsQuery() || sql_.Type == qtSelectInto || sql_.HoldsQuery;
     if (inferred.empty() && !takesValues) return types;
+    std::vector<int> markers(sql_.Params.size());  // of each parameter
+    for (const int param : sql_.Bound) ++markers[param];
     for (std::size_t i = 0; i < types.size(); ++i) {
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
-        const bool isExact = i < sql_.Places.size() && sql_.Places[i].IsExact && kinds[i] == oidFloat8;
-        types[i] = isExact ? std::uint32_t{oidNumeric} : ChooseType(GetPlace(i), kinds[i], type);
-        const bool isZoned = i < sql_.Places.size() && sql_.Places[i].IsZoned;  // so the value is our local time
-        if (isZoned && (kinds[i] == oidTimeStamp || kinds[i] == oidDate)) types[i] = oidTimeStampTZ;
+        types[i] = ChooseType(GetPlace(i), kinds[i], type);
         if (kinds[i] == oidText) types[i] = inferred.empty() ? 0 : ChooseItemType(i, inferred);
         // In :v = '' OR a = :v::int a text may not be read as a number.
-        const bool isRead = kinds[i] == 0 && GetPlace(i) == Cast && sql_.Params.size() < sql_.Bound.size();
-        if (isRead && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) types[i] = oidText;
+        if (kinds[i] == 0 && GetPlace(i).Kind == Cast && markers[sql_.Bound[i]] > 1) types[i] = oidText;
     }
     return types;
 }
 
 // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first :tag for an array.
 bool StatementTypes::MayBeItem(std::size_t param) const {
-    if (GetPlace(param) != Operand || !sql_.Places[param].IsJoined) return false;
+    if (GetPlace(param).Kind != Operand || !sql_.Places[param].IsJoined) return false;
     for (std::size_t i = 0; i < sql_.Places.size(); ++i) {
         if (!sql_.Places[i].IsJoined && sql_.Bound[i] == sql_.Bound[param]) return true;
     }
@@ -216,7 +216,7 @@ std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStateme
 
 // Whether the value is right for any column. Some are when they are declared.
 bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const {
-    const auto place = GetPlace(param);
+    const auto place = GetPlace(param).Kind;
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
     if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 #include <string>
+#include <utility>
 
 #include "pg/format/Encoders.h"
 #include "pg/protocol/PlainStatement.h"
@@ -107,7 +108,7 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
 
 void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types) {
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
-        if (kinds[i] == oidDate && sql.Places[i].Kind == Compared) types[i] = oidDate;
+        if (kinds[i] == oidDate && (sql.Places[i].Kind == Compared || sql.Places[i].IsInPeriod)) types[i] = oidDate;
     }
 }
 
@@ -118,11 +119,10 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     auto types = known.DeclaredTypes;
     const auto ask = [&](const auto& params, bool replacesAll) {
         const auto text = ReplacePeriods(ReplaceSums(sql, known.Kinds, params, replacesAll), sql.HasEscapes, params);
-        const auto markers = PlainStatement(text, sql.HasEscapes).Markers;
-        for (const auto param : params) types[param] = 0;
-        for (std::size_t i = 0; i < types.size(); ++i) {
-            const bool isGone = std::ranges::find(markers, i + 1, &PlainStatement::Marker::Number) == markers.end();
-            if (isGone) types[i] = oidText;  // or any other type
+        const auto declared = std::exchange(types, ParameterTypes(types.size(), oidText));  // what is gone takes any type
+        for (const auto& marker : PlainStatement(text, sql.HasEscapes).Markers) {
+            const auto param = marker.Number - 1;
+            if (param < types.size()) types[param] = std::ranges::binary_search(params, param) ? 0 : declared[param];
         }
         return describer.TryDescribing(types, &text);
     };
@@ -138,11 +138,13 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     if (!description || description->ParamTypes.size() != types.size()) return std::nullopt;
 
     auto& inferred = description->ParamTypes;
+    bool hasDays = false;
     for (const auto param : FindInSums(sql, known.Kinds, isRefused, inferred)) {
         const auto type = types[param] != oidText ? ChooseType(sql.Places[param], known.Kinds[param], inferred[param]) : 0;
         if (type != 0) known.DeclaredTypes[param] = type;
-        if (type == oidDate && inferred[param] == oidTimeStampTZ) DeclareDays(sql, known.Kinds, known.DeclaredTypes);
+        hasDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
     }
+    if (hasDays) DeclareDays(sql, known.Kinds, known.DeclaredTypes);
     for (const auto param : asked) {
         const auto& place = sql.Places[param];
         const auto type = known.DeclaredTypes[param];

@@ -60,6 +60,7 @@ private:
     using ListKey = std::tuple<int, int, std::uint32_t, std::uint32_t>;  // number of the list, column in it, type and kind
 
     StatementDescription AskAgain();
+    bool MakesSeconds(const StatementDescription& description) const;
     ParameterTypes AskAboutNames();
     std::map<ListKey, Params> FindLists() const;
     std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
@@ -92,8 +93,10 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
         types_ = others.front();
         others.pop_front();
-        if (const auto description = describer_.TryDescribing(types_))
+        if (const auto description = describer_.TryDescribing(types_)) {
+            if (MakesSeconds(*description)) continue;
             return FindInSums(sql_, kinds_).empty() ? *description : AskAgain();
+        }
         const auto& error = describer_.GetRefusal();
         if (!IsOther(error, *refusal)) continue;
         if (error.Position != refusal->Position) first = types_;
@@ -102,6 +105,16 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     }
     types_ = first;
     return describer_.Describe(types_);
+}
+
+// Of a number that is added to a date, which are days.
+bool TypeFinder::MakesSeconds(const StatementDescription& description) const {
+    bool hasDate = false, hasInterval = false;
+    for (std::size_t i = 0; i < kinds_.size(); ++i) {
+        hasDate |= kinds_[i] == oidDate;
+        hasInterval |= IsIntegerType(kinds_[i]) && description.ParamTypes[i] == oidInterval;
+    }
+    return hasDate && hasInterval;
 }
 
 // As long as the text was refused, the server told nothing of its sums.
@@ -120,7 +133,7 @@ ParameterTypes TypeFinder::AskAboutNames() {
     std::vector<std::size_t> asked;
     for (std::size_t i = 0; i < kinds_.size(); ++i) {
         const auto place = rules_.GetPlace(i);
-        const bool isCalculated = (place == MarkerPlace::Operand || place == MarkerPlace::Alone) && !sql_.Places[i].IsJoined;
+        const bool isCalculated = (place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Alone) && !place.IsJoined;
         if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked.push_back(i);
     }
     if (asked.empty() || sql_.HasDollarMarkers) return found;  // of these another text runs
@@ -192,7 +205,7 @@ std::map<TypeFinder::ListKey, TypeFinder::Params> TypeFinder::FindLists() const 
     for (const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const std::size_t param = marker.Number - 1;
-        const auto place = rules_.GetPlace(param);
+        const auto place = rules_.GetPlace(param).Kind;
         const auto between = text.substr(end, marker.Start - end);
         end = marker.End;
         if (std::exchange(last, place) != place || !IsInList(between)) {
