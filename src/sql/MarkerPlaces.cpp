@@ -6,6 +6,8 @@ namespace {
 
 bool Calculates(const SqlLexem& lexem) { return lexem.IsOneOf({"+", "-", "*", "/", "%", "^"}); }
 
+bool IsFraction(const SqlLexem& lexem) { return lexem.Code == lkNumber && lexem.Text.find_first_of(".eE") != lexem.Text.npos; }
+
 // Of a column, function or type. LEFT and RIGHT are functions, too.
 bool IsName(const SqlLexem& lexem) {
     return lexem.IsWord() && (!lexem.IsKeyword() || lexem.IsOneOf({kwLeft, kwRight})) && !lexem.IsOneOf({"NULL"});
@@ -87,14 +89,13 @@ public:
         const auto& bracket = FindCall();
         return bracket.Before->IsOneOf({"OVERLAPS"}) || bracket.End->Behind->IsOneOf({"OVERLAPS"});
     }
-    std::string_view FindColumn() const {
-        const auto isEnd = [](const SqlLexem& lexem) { return lexem.IsBorder() || lexem.IsOneOf({ComparisonCode, syOpen}); };
-        if (!IsName(other_) || IsStored() || &value_ != &marker_ || (IsCalculated() && !(IsInSum() && KeepsType()))) return {};
-        const auto *first = &other_, *last = &other_;
-        while (first->Before->Code == syDot) first = first->Before->Before;
-        while (last->Behind->Code == syDot) last = last->Behind->Behind;
-        if (!isEnd(*first->Before) || !isEnd(*last->Behind) || last->Behind->Code == syOpen) return {};
-        return {first->Text.data(), last->Text.data() + last->Text.size()};
+    bool IsLikeColumn() const {
+        const auto [first, end] = GetSumBehind(*marker_.Border);
+        for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
+            if (lexem->Code == syOpen) lexem = lexem->End;
+            if (IsFraction(*lexem) || (lexem->Code == lkSymbol && !lexem->IsOneOf({"+", "-", "*"}))) return false;
+        }
+        return IsInSum() && IsName(other_) && other_.Bracket == end->Bracket;
     }
     bool IsZoned() const { return FindCall().Before->IsOneOf({"tstzrange"}); }
     bool IsDifference() const {
@@ -111,9 +112,8 @@ public:
         int markers = 0;
         const auto [first, end] = GetSumBehind(*marker_.Border);
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-            const bool isFraction = lexem->Code == lkNumber && lexem->Text.find_first_of(".eE") != lexem->Text.npos;
             const bool isOther = lexem->Code == lkSymbol && !lexem->IsOneOf({"+", "-", "*"});
-            if (isFraction || isOther || (lexem->IsWord() && (isFactor || !lexem->IsOneOf({"INTERVAL"})))) return false;
+            if (IsFraction(*lexem) || isOther || (lexem->IsWord() && (isFactor || !lexem->IsOneOf({"INTERVAL"})))) return false;
             markers += lexem->Code == MarkerCode;
         }
         return IsCalculated() && markers == 1;
@@ -129,16 +129,6 @@ private:
     }
 
     bool IsCalculated() const { return Calculates(before_) || Calculates(behind_); }
-
-    // Whether the sum around the marker is like its items: no quotient, and no number is added to a date.
-    bool KeepsType() const {
-        const auto [first, end] = GetSumBehind(*marker_.Border);
-        for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-            const bool isFactor = lexem->Before->Text == "*" || lexem->Behind->Text == "*";
-            if ((lexem->Code == lkNumber && !isFactor) || lexem->IsOneOf({"/", "%", "^"})) return false;
-        }
-        return true;
-    }
 
     // Whether anything in the sum tells a type, or in a + :a * b in the product.
     bool HasTypes() const {
@@ -235,13 +225,9 @@ SqlPlace FindPlace(const SqlLexem& marker) {
             finder.IsDifference(),
             finder.IsJoined(),
             finder.IsBesideConstants(),
+            finder.IsLikeColumn(),
             finder.IsInPeriod(),
             finder.IsZoned()};
-}
-
-std::string_view FindColumn(const SqlLexem& marker) {
-    const auto [first, last] = WithBrackets(&marker, &marker);
-    return PlaceFinder(*first, *last).FindColumn();
 }
 
 SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(&marker, marker.Behind).first->Border); }

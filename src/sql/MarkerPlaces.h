@@ -25,16 +25,13 @@ struct SqlPlace {
     bool IsDifference = false;       // perhaps of two moments: :a - b
     bool IsJoined = false;           // a || :a, which may be arrays
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
+    bool IsLikeColumn = false;       // the sum is compared with a column: a < :a + b
     bool IsInPeriod = false;         // (a, b) OVERLAPS (:a, coalesce(:b, 'infinity'))
     bool IsZoned = false;            // tstzrange(:a, :a + b)
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 SqlPlace FindPlace(const SqlLexem& marker);
-
-// The column with which a marker is compared, or an interval or a multiple of it: a < :a + interval '1 day'. There the value is
-// what it is in a >= :a. Empty for any other place.
-std::string_view FindColumn(const SqlLexem& marker);
 
 // The first lexeme of a sum, and what stands behind it.
 using SqlSum = std::pair<const SqlLexem*, const SqlLexem*>;

@@ -99,11 +99,6 @@ private:
             // In a * :v and b * :v it may need two types.
             const auto beside = place.Kind == MarkerPlace::Operand ? LowerAscii(other.Text) : std::string();
             number = numbers_.emplace(std::tuple(param, place.Kind, beside), next).first->second;
-        } else if (const auto column = marker.Text == "?" ? std::string_view() : FindColumn(marker); !column.empty()) {
-            // In a < :a + b the server would not take it for what it is in a >= :a, unless that stands in front.
-            const std::tuple key(param, &FindClause(marker), LowerAscii(column));
-            const auto known = place.Kind == MarkerPlace::Compared ? columns_.emplace(key, next).first : columns_.find(key);
-            if (known != columns_.end()) number = known->second;
         }
         if (number == next) sql_.Places.push_back(place);
         return number;
@@ -114,10 +109,8 @@ private:
     const bool readsBlocks_;
     const bool isGrouped_;
     int questions_ = 0;
-    std::unordered_map<std::string, int> params_;  // by lower-case name
-    // Those that markers share.
-    std::map<std::tuple<int, MarkerPlace, std::string>, int> numbers_;
-    std::map<std::tuple<int, const SqlLexem*, std::string>, int> columns_;
+    std::unordered_map<std::string, int> params_;                       // by lower-case name
+    std::map<std::tuple<int, MarkerPlace, std::string>, int> numbers_;  // that markers share
 };
 
 }  // namespace

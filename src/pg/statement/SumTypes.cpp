@@ -78,7 +78,7 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
     if (isDay && place.Kind == Alone && IsTimeStamp(inferred)) return oidDate;  // no number is added to a moment
     if (kind != 0) return inferred == oidTimeStampTZ ? inferred : 0;
     const auto* type = FindBuiltInType(inferred);
-    if (!type || type->Kind == PgBuiltInType::Text || inferred == oidOid) return 0;  // nothing is added to these
+    if ((type && type->Kind == PgBuiltInType::Text) || inferred == oidOid) return 0;  // nothing is added to these
     if (inferred == oidFloat4) return oidFloat8;
     return inferred == oidInt2 ? std::uint32_t{oidInt4} : inferred;
 }
@@ -89,14 +89,18 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
                                     const ParameterTypes& inferred) {
     std::vector<std::size_t> params;
     if (sql.HasDollarMarkers) return params;  // another text runs
-    bool hasLocal = false, hasDay = false;    // beside columns
+    std::vector<bool> isCompared(sql.Params.size());
+    for (std::size_t i = 0; i < sql.Places.size(); ++i)
+        isCompared[sql.Bound[i]] = isCompared[sql.Bound[i]] || sql.Places[i].Kind == Compared;
+    bool hasLocal = false, hasDay = false;  // beside columns
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
         const bool isNaive = (kinds[i] == oidTimeStamp || kinds[i] == oidDate) && !place.IsZoned;
         const bool isValue = isNaive && (place.Kind == Compared || place.Kind == Expression || place.IsInPeriod);
         hasDay |= isValue && kinds[i] == oidDate;
         hasLocal |= (isValue || place.Kind == Column) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
-        const bool isText = kinds[i] == 0 && place.IsInSum && (place.IsBesideConstants || isRefused);
+        const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && isCompared[sql.Bound[i]]);
+        const bool isText = kinds[i] == 0 && place.IsInSum && isAsked;
         if (isText || (isNaive && (place.IsInSum || place.Kind == Operand || place.IsInPeriod))) params.push_back(i);
     }
     std::erase_if(params, [&](auto param) {

@@ -60,7 +60,6 @@ private:
     using ListKey = std::tuple<int, int, std::uint32_t, std::uint32_t>;  // number of the list, column in it, type and kind
 
     StatementDescription AskAgain();
-    bool MakesSeconds(const StatementDescription& description) const;
     ParameterTypes AskAboutNames();
     std::map<ListKey, Params> FindLists() const;
     std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
@@ -93,10 +92,8 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
         types_ = others.front();
         others.pop_front();
-        if (const auto description = describer_.TryDescribing(types_)) {
-            if (MakesSeconds(*description)) continue;
+        if (const auto description = describer_.TryDescribing(types_))
             return FindInSums(sql_, kinds_).empty() ? *description : AskAgain();
-        }
         const auto& error = describer_.GetRefusal();
         if (!IsOther(error, *refusal)) continue;
         if (error.Position != refusal->Position) first = types_;
@@ -105,16 +102,6 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     }
     types_ = first;
     return describer_.Describe(types_);
-}
-
-// Of a number that is added to a date, which are days.
-bool TypeFinder::MakesSeconds(const StatementDescription& description) const {
-    bool hasDate = false, hasInterval = false;
-    for (std::size_t i = 0; i < kinds_.size(); ++i) {
-        hasDate |= kinds_[i] == oidDate;
-        hasInterval |= IsIntegerType(kinds_[i]) && description.ParamTypes[i] == oidInterval;
-    }
-    return hasDate && hasInterval;
 }
 
 // As long as the text was refused, the server told nothing of its sums.
@@ -267,7 +254,7 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
         FindTypes(describer, rules, statements.first(maxTexts), {});
     std::list<TypeFinder> finders;
     const bool isOne = statements.size() == 1;
-    if (auto& only = *statements.front(); isOne && !only.IsNew && FindInSums(describer.Sql, only.Kinds).empty()) {
+    if (auto& only = *statements.front(); isOne && !only.IsNew) {
         std::vector<ParameterTypes> types{only.First.Declared};
         if (only.DeclaredTypes != types[0]) types.push_back(only.DeclaredTypes);
         const auto now = describer.TryDescribing(types);

@@ -61,10 +61,6 @@ TEST(CommandText, MergesEqualMarkersWhereRowsAreGrouped) {
          "SELECT (SELECT 1 FROM u WHERE b = $1) FROM t WHERE c IN (SELECT $2) GROUP BY (SELECT 1 FROM u WHERE b = $1)"},
         {"UPDATE t SET a = :a, b = :a, c = (SELECT count(DISTINCT d) FROM u)",
          "UPDATE t SET a = $1, b = $2, c = (SELECT count(DISTINCT d) FROM u)"},
-        {"SELECT 1 FROM t WHERE t.a >= :a AND (b > :a OR t.a < :a + c) AND t.a < :a + 1 AND t.a > :a / 2 AND a < :a + c",
-         "SELECT 1 FROM t WHERE t.a >= $1 AND (b > $2 OR t.a < $1 + c) AND t.a < $3 + 1 AND t.a > $4 / 2 AND a < $5 + c"},
-        {"SELECT 1 FROM t WHERE a > :a - b AND a BETWEEN :a AND :a + b AND (SELECT max(a) FROM u WHERE a < :a * 2) > 1",
-         "SELECT 1 FROM t WHERE a > $1 - b AND a BETWEEN $2 AND $2 + b AND (SELECT max(a) FROM u WHERE a < $3 * 2) > 1"},
         {"SELECT 1 WHERE a IS DISTINCT FROM :a OR b IS NOT DISTINCT FROM :a",
          "SELECT 1 WHERE a IS DISTINCT FROM $1 OR b IS NOT DISTINCT FROM $2"},
     };
