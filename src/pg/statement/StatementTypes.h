@@ -14,8 +14,9 @@ class TPgSQLConnection;
 // constructor takes must outlive this object.
 //
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
-// declared only where the server finds no type for them, or takes one tag for an array of them. Any other value may be declared
-// as what it is, an int4, a float8, a date... Its place tells when:
+// declared only where the server finds no type for them, takes one tag for an array of them, or would read a number that nobody
+// asks for: :v = '' OR a = :v::int. Any other value may be declared as what it is, an int4, a float8, a date... Its place tells
+// when:
 //
 //   Column      SET a = :v, VALUES (:v)     never: the column decides
 //   Cast        :v::date                    where the server would round it: a number to an integer, a time stamp to a date
@@ -26,9 +27,9 @@ class TPgSQLConnection;
 //   Expression  coalesce(a, :v), a @> :v    unless the inferred type holds the same value
 //
 // So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a
-// numeric, a real beside a real and a text beside a text, and a moment without a zone is our local time. Only beside an integer
-// 9.99 stays a float8, and a time stamp beside a date stays one. What is calculated with is what it is as a constant in SQL,
-// but for some sums (SumTypes.h).
+// numeric, a real beside a real and a text beside a text, and a moment without a zone is our local time, as it is in a tstzrange.
+// Only beside an integer 9.99 stays a float8, and a time stamp beside a date stays one. What is calculated with is what it is as a
+// constant in SQL, but for some sums (SumTypes.h).
 // TypeFinder goes on from here where the text refuses that.
 class StatementTypes {
 public:
