@@ -196,6 +196,7 @@ private:
         const bool isChoice =
             bracket.Code == kwCase ? before_.IsOneOf({kwThen, kwElse}) : name.IsOneOf({"ARRAY", "coalesce", "greatest", "least"});
         if (isChoice) return bracket.HasTypes ? Expression : Alone;
+        if (name.IsOneOf({"nullif"}) && behind_.Behind->Code == lkString) return Cast;  // to a text
         if (bracket.Code != syOpen || name.IsOneOf({"in", "any", "some", "nullif", "over"})) return Expression;
         if (name.IsOneOf({"concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
                           "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {

@@ -252,26 +252,31 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
     constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
     for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
         FindTypes(describer, rules, statements.first(maxTexts), {});
-    std::list<TypeFinder> finders;
-    const bool isOne = statements.size() == 1;
-    if (auto& only = *statements.front(); isOne && !only.IsNew) {
-        std::vector<ParameterTypes> types{only.First.Declared};
-        if (only.DeclaredTypes != types[0]) types.push_back(only.DeclaredTypes);
-        const auto now = describer.TryDescribing(types);
-        if (!now.empty() && now.front().ParamTypes == only.First.Inferred && now.back().ParamTypes == only.ParamTypes) {
-            finders.emplace_back(describer, rules, only);
-            if (!finders.back().Accept(now.back())) return;
-            statements = {};
-        }
-    }
+    std::vector<ParameterTypes> known;  // types, with which the server is asked again
     for (const auto& statement : statements) {
-        auto& known = *statement;
-        known = rules.GetUnknown(known.Kinds);
-        const auto refused = known.DeclaredTypes;
-        const auto sure = DeclareInSums(describer, known, refusal.has_value());
-        if (known.DeclaredTypes != refused) refusal.reset();  // that was about other types
-        finders.emplace_back(describer, rules, known);
-        if (isOne && sure && !finders.back().Accept(*sure)) return describer.GoOnWith(*sure);
+        if (statement->IsNew) continue;
+        known.push_back(statement->First.Declared);
+        if (statement->DeclaredTypes != known.back()) known.push_back(statement->DeclaredTypes);
+    }
+    const auto now = known.empty() ? std::vector<StatementDescription>() : describer.TryDescribing(known);
+    auto next = now.begin();
+    std::list<TypeFinder> finders;
+    for (const auto& shared : statements) {
+        auto& statement = *shared;
+        if (!statement.IsNew && !now.empty()) {
+            const auto &first = *next++, &last = statement.DeclaredTypes == statement.First.Declared ? first : *next++;
+            if (first.ParamTypes == statement.First.Inferred && last.ParamTypes == statement.ParamTypes) {
+                finders.emplace_back(describer, rules, statement);
+                if (!finders.back().Accept(last)) finders.pop_back();
+                continue;
+            }
+        }
+        statement = rules.GetUnknown(statement.Kinds);
+        const auto refused = statement.DeclaredTypes;
+        const auto sure = DeclareInSums(describer, statement, refusal.has_value());
+        if (statement.DeclaredTypes != refused) refusal.reset();  // that was about other types
+        finders.emplace_back(describer, rules, statement);
+        if (statements.size() == 1 && sure && !finders.back().Accept(*sure)) return describer.GoOnWith(*sure);
     }
     while (!finders.empty()) {
         std::vector<ParameterTypes> types;
