@@ -72,6 +72,20 @@ class RoundTripTest(DatabaseTest):
                     self.assertLessEqual(counts[0], most)
                     self.assertLessEqual(max(counts[1:]), 2)
                     self.assertEqual(relay.errors, errors)
+            with self.subTest("an import, and a wrong value", autocommit=autocommit):
+                rows = [(day, price) for day in (None, DAY, "2024-02-03", "", NOON) for price in (None, 9.99, "", "5", 7)] * 4
+                before, errors = relay.trips, relay.errors
+                for _ in range(2):
+                    cursor.executemany("INSERT INTO bookings (day, price) VALUES (nullif(:day, '')::date, nullif(:price, '')::numeric)", rows)
+                self.assertLessEqual(relay.trips - before, 4)
+                self.assertEqual(relay.errors, errors)
+                connection.commit()
+                for value, most in ("5", 1), ("x", 1), ("6", 1 + (not autocommit)):
+                    before = relay.trips
+                    with suppress(connection.Error):
+                        cursor.execute(where + "id = :v", {"v": value})
+                    self.assertLessEqual(relay.trips - before, most)
+                connection.rollback()
 
 
 if __name__ == "__main__":

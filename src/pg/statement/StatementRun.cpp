@@ -172,14 +172,20 @@ void StatementRun::LearnFromAnswer() {
     auto& known = GetFirst();
     known.Changes = changes_;
     if (result_.Descriptions.empty()) return;
-    const auto& first = result_.Descriptions.front();
     const auto& last = result_.Descriptions.back();
     if (!known.IsNew) {
-        // Its types were chosen for others, and may not suit these.
-        if (last.ParamTypes != known.ParamTypes || first.ParamTypes != known.First.Inferred) return Forget();
+        if (!HasSameTypes()) return Forget();
         if (last.Columns == known.Columns) return;
     }
-    types_.Interpret(known.IsNew ? first : last, known);
+    types_.Interpret(known.IsNew ? result_.Descriptions.front() : last, known);
+}
+
+// Whether the server infers those for which the known types were chosen. They may not suit others.
+bool StatementRun::HasSameTypes() const {
+    const auto& known = GetFirst();
+    const auto& answers = result_.Descriptions;
+    return !answers.empty() && answers.back().ParamTypes == known.ParamTypes &&
+           answers.front().ParamTypes == known.First.Inferred;
 }
 
 // Whether the statement may run in another way than this one, which the server has refused.
@@ -191,11 +197,14 @@ bool StatementRun::GoesAgain(const PgRequest& request, const EPgError& error) {
         return true;
     }
     if (way_.Plan.IsParsed && error.ErrorCode == NoSuchStatement) protocol_.SessionIsLent();  // in another one
+    // A text stays what it is. But formats of columns may have been refused.
+    const bool isFinal = request.RefusedValues() && error.ErrorCode.starts_with("22") && !types_.MayRefuseValues(options_.Item);
     if (!known.IsNew) {
+        if (isFinal && HasSameTypes()) return false;
         Forget();
         return true;
     }
-    if (request.RefusedValues()) return types_.MayRefuseValues(options_.Item);  // a text stays what it is
+    if (request.RefusedValues()) return way_.MayBeRefused && !isFinal;
     if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
     // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
     return IsAboutTypes(error.ErrorCode) ? way_.MayBeRefused : way_.IsTrial;
@@ -234,7 +243,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
         request->Run();
     } catch (EPgError& error) {
         if (request && request->Bound() > 0) throw;
-        Forget();
+        if (!request || !request->RefusedValues()) Forget();
         Explain(error);
         throw;
     }

@@ -72,6 +72,7 @@ private:
     bool FindWayAtOnce();
     bool InOneTrip();
     void LearnFromAnswer();
+    bool HasSameTypes() const;
     bool GoesAgain(const PgRequest& request, const EPgError& error);
     void Explain(EPgError& error) const;
 
