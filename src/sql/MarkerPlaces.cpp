@@ -77,8 +77,14 @@ public:
 
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
-        return IsCalculated() && !before_.IsOneOf({"-", "/", "%", "^"}) && !behind_.IsOneOf({"/", "%", "^"}) &&
-               (IsStored() || IsCastToMoment() || IsInPeriod() || (HasType(other_) && !IsReckoned()));
+        const bool isLikeSum = IsStored() || IsCastToMoment() || IsInPeriod() || (HasType(other_) && !IsReckoned());
+        return IsCalculated() && !before_.IsOneOf({"/", "%", "^"}) && !behind_.IsOneOf({"/", "%", "^"}) &&
+               (IsFactor() || (isLikeSum && before_.Text != "-"));
+    }
+    bool IsFactor() const {  // of a column: a * (1 + :a)
+        const auto &bracket = *marker_.Bracket, &before = *bracket.Before, &behind = *bracket.End->Behind;
+        const bool hasColumn = (before.Text == "*" && IsName(*before.Before)) || (behind.Text == "*" && IsName(*behind.Behind));
+        return hasColumn && marker_.Border == &bracket && bracket.Next == bracket.End;
     }
     bool IsCastToMoment() const {  // as a whole: (:a + 7)::date
         const auto &end = *marker_.Border->Next, &sign = end.Code == kwAs ? end : *end.Behind;

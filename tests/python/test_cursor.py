@@ -628,6 +628,7 @@ class ParameterTypeTest(DatabaseTest):
                  ("day = :v AND date_trunc('month', day) = date_trunc('month', :v)", text, True), ("span > :v AND span < :v * 3", "12:00", True),
                  ("price - ? - ? = 7.3", 0.1, True), ("length(code) >= :v AND day + :v > day", "1", True),
                  ("day >= :v AND day < (:v + interval '1 month')::date", text, True), (":v = '' OR price = :v::int", "", True),
+                 ("round(price * (1 + :v), 2) = 8.03 AND price * :v < 1", "0.07", True), ("price BETWEEN :v AND :v + length(code)", "6.9", True),
                  ("(SELECT last > :v * 119 / 100 FROM (SELECT 117.5 AS last) l)", "99", True), ("day - date '2024-03-01' = ?", 8, True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)

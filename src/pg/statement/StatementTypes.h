@@ -28,8 +28,8 @@ class TPgSQLConnection;
 //
 // So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a
 // numeric, a real beside a real and a text beside a text, and a moment without a zone is our local time, as it is in a tstzrange.
-// Only beside an integer 9.99 stays a float8, and a time stamp beside a date stays one. What is calculated with is what it is as a
-// constant in SQL, but for some sums (SumTypes.h).
+// Only beside an integer 9.99 stays a float8, and a time stamp beside a date stays one. What is calculated with is what it is as
+// a constant in SQL, but for some sums (SumTypes.h).
 // TypeFinder goes on from here where the text refuses that.
 class StatementTypes {
 public:
