@@ -229,7 +229,8 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
             }
         }
         for (auto& range : ranges_) {
-            range.Types = range.Known->ParamTypes;  // behind a pooler, another server may infer others
+            // Behind a pooler, another server may infer others.
+            range.Types = GetLasting(range.Known->ParamTypes, range.Known->DeclaredTypes);
             range.Known->Changes = changes_;
         }
         if (!HaveSameColumns())

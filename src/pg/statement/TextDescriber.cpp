@@ -22,17 +22,24 @@ void TextDescriber::Begin() {
 
 StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes) {
     auto description = request_->Describe(text_, declaredTypes);
-    GoOnWith(description, true);
+    GoOnWith(description, declaredTypes, true);
     return description;
 }
 
-void TextDescriber::GoOnWith(const StatementDescription& description, bool isParsed) {
+void TextDescriber::GoOnWith(const StatementDescription& description, const ParameterTypes& declaredTypes, bool isParsed) {
     if (description.ParamTypes.size() != Sql.Bound.size()) {
         const bool takesNone = description.ParamTypes.empty();
         throw Exception(std::string("Invalid parameters specified") +
                         (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
     }
-    if (LookUpTypesOf(description) || !isParsed) request_->Parse("", text_, description.ParamTypes);
+    if (LookUpTypesOf(description) || !isParsed) request_->Parse("", text_, GetLasting(description.ParamTypes, declaredTypes));
+}
+
+ParameterTypes GetLasting(ParameterTypes inferred, const ParameterTypes& declaredTypes) {
+    for (std::size_t i = 0; i < declaredTypes.size(); ++i) {
+        if (declaredTypes[i] == oidUnknown) inferred[i] = oidUnknown;
+    }
+    return inferred;
 }
 
 // False when all are known.
@@ -78,7 +85,7 @@ std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const P
         }
         const auto last = request_->Describe(text, declaredTypes.back());
         if (isTrial) request_->Prelude(EndTrial);
-        if (!other) GoOnWith(last, !isTrial);
+        if (!other) GoOnWith(last, declaredTypes.back(), !isTrial);
         auto descriptions = std::exchange(result_.Descriptions, {});
         descriptions.push_back(last);
         result_.Restart();

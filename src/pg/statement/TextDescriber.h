@@ -13,6 +13,10 @@ class CommandResult;
 class TPgSQLConnection;
 struct ParsedSql;
 
+// The types with which the server reads a text once more as it has done. What it had to find by itself stays unknown: f(unknown)
+// may be clear where f(timestamptz) is not.
+ParameterTypes GetLasting(ParameterTypes inferred, const ParameterTypes& declaredTypes);
+
 // Has the server describe a text in the request that runs it afterwards, so that the locks of its transaction keep the tables as
 // they are. Whatever the constructor takes must outlive this object.
 class TextDescriber {
@@ -37,7 +41,7 @@ public:
     const EPgError& GetRefusal() const { return *refusal_; }  // why there was nothing
 
     // The request runs the text with these types. isParsed: as it has done last.
-    void GoOnWith(const StatementDescription& description, bool isParsed = false);
+    void GoOnWith(const StatementDescription& description, const ParameterTypes& declaredTypes, bool isParsed = false);
 
 private:
     void Begin();

@@ -276,7 +276,7 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
         const auto sure = DeclareInSums(describer, statement, refusal.has_value());
         if (statement.DeclaredTypes != refused) refusal.reset();  // that was about other types
         finders.emplace_back(describer, rules, statement);
-        if (statements.size() == 1 && sure && !finders.back().Accept(*sure)) return describer.GoOnWith(*sure);
+        if (statements.size() == 1 && sure && !finders.back().Accept(*sure)) return describer.GoOnWith(*sure, {});
     }
     while (!finders.empty()) {
         std::vector<ParameterTypes> types;
