@@ -6,7 +6,11 @@ namespace {
 
 bool Calculates(const SqlLexem& lexem) { return lexem.IsOneOf({"+", "-", "*", "/", "%", "^"}); }
 
-bool IsFraction(const SqlLexem& lexem) { return lexem.Code == lkNumber && lexem.Text.find_first_of(".eE") != lexem.Text.npos; }
+// Whether a sum with that in it is of another type than its items: a fraction, or any other operator.
+bool ChangesType(const SqlLexem& lexem) {
+    return lexem.Code == lkNumber ? lexem.Text.find_first_of(".eE") != lexem.Text.npos
+                                  : lexem.Code == lkSymbol && !lexem.IsOneOf({"+", "-", "*"});
+}
 
 // Of a column, function or type. LEFT and RIGHT are functions, too.
 bool IsName(const SqlLexem& lexem) {
@@ -45,7 +49,14 @@ public:
     PlaceFinder(const SqlLexem& first, const SqlLexem& last)
         : marker_(first), before_(*first.Before), behind_(*last.Behind), value_(FindValue()), other_(FindOther()) {}
 
-    MarkerPlace Find() const {
+    SqlPlace Find() const {
+        const auto kind = FindKind();
+        return {kind,           IsExact(kind), IsInSum(), IsDifference(), IsJoined(), IsBesideConstants(),
+                IsLikeColumn(), IsInPeriod(),  IsZoned()};
+    }
+
+private:
+    MarkerPlace FindKind() const {
         if (behind_.Code == syColon || (behind_.Code == kwAs && before_.Before->IsOneOf({"CAST"})))
             return behind_.Behind->IsOneOf({"regclass"}) ? Column : Cast;  // which the cast of a text would not read as a number
         // AT TIME ZONE does what a function does, before anything is added.
@@ -99,7 +110,7 @@ public:
         const auto [first, end] = GetSumBehind(*marker_.Border);
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
             if (lexem->Code == syOpen) lexem = lexem->End;
-            if (IsFraction(*lexem) || (lexem->Code == lkSymbol && !lexem->IsOneOf({"+", "-", "*"}))) return false;
+            if (ChangesType(*lexem)) return false;
         }
         return IsInSum() && IsName(other_) && other_.Bracket == end->Bracket;
     }
@@ -118,14 +129,12 @@ public:
         int markers = 0;
         const auto [first, end] = GetSumBehind(*marker_.Border);
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-            const bool isOther = lexem->Code == lkSymbol && !lexem->IsOneOf({"+", "-", "*"});
-            if (IsFraction(*lexem) || isOther || (lexem->IsWord() && (isFactor || !lexem->IsOneOf({"INTERVAL"})))) return false;
+            if (ChangesType(*lexem) || (lexem->IsWord() && (isFactor || !lexem->IsOneOf({"INTERVAL"})))) return false;
             markers += lexem->Code == MarkerCode;
         }
         return IsCalculated() && markers == 1;
     }
 
-private:
     // The bracket whose item the marker is, or may be. With a cast or AT TIME ZONE it is none.
     const SqlLexem& FindCall() const {
         if (behind_.IsOneOf({"::", "AT"})) return none_;
@@ -224,17 +233,7 @@ private:
 
 SqlPlace FindPlace(const SqlLexem& marker) {
     const auto [first, last] = WithBrackets(&marker, &marker);
-    const PlaceFinder finder(*first, *last);
-    const auto place = finder.Find();
-    return {place,
-            finder.IsExact(place),
-            finder.IsInSum(),
-            finder.IsDifference(),
-            finder.IsJoined(),
-            finder.IsBesideConstants(),
-            finder.IsLikeColumn(),
-            finder.IsInPeriod(),
-            finder.IsZoned()};
+    return PlaceFinder(*first, *last).Find();
 }
 
 SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(&marker, marker.Behind).first->Border); }

@@ -64,8 +64,7 @@ std::string ReplacePeriods(const std::string& text, bool hasEscapes, std::span<c
             markers.append(markers.empty() ? "$" : ", $").append(number);
         }
         if (markers.empty() || item.Text == "$") continue;
-        const auto start = before.Start + before.Text.size();
-        replaced.append(text, copied, start - copied).append(" ");
+        replaced.append(text, copied, before.Start + before.Text.size() - copied).append(" ");
         replaced.append(text, item.Start, end->Start - item.Start).append(" IN (" + markers + ")");
         copied = right.End->Start + 1;
     }
@@ -156,11 +155,8 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         isClear &= IsSum(place, known.Kinds[param]) ? place.IsBesideConstants && isSure : type == inferred[param];
     }
     for (std::size_t i = 0; i < inferred.size(); ++i) {
-        if (known.DeclaredTypes[i] != 0) {
-            inferred[i] = known.DeclaredTypes[i];
-        } else {
-            isClear &= types[i] != oidText;  // that was gone
-        }
+        isClear &= known.DeclaredTypes[i] != 0 || types[i] != oidText;  // which was gone
+        if (known.DeclaredTypes[i] != 0) inferred[i] = known.DeclaredTypes[i];
     }
     return isClear ? description : std::nullopt;
 }

@@ -11,8 +11,7 @@
 class TextDescriber;
 
 // at >= :a AND at < :a + interval '1 day' is a whole day. So where one moment without a zone is our local time, because it stands
-// beside a column with a zone, those in sums and periods are local time, too. A text is a date in day < :a + 7, as it would be in
-// day < :a.
+// beside a column with a zone, those in sums and periods are, too. A text is a date in day < :a + 7, as it would be in day < :a.
 
 // The values that this may concern, by their kinds. isRefused: the text was, so a text may be meant that is added to a column.
 // inferred: what the server takes the markers for, when that is known.

@@ -133,11 +133,7 @@ ParameterTypes TypeFinder::AskAboutNames() {
     for (std::size_t i = 0; i < types.size(); ++i) {
         const auto first = findFirst(i);
         markers[i] = '$' + std::to_string(first + 1);
-        if (first != i) {
-            types[i] = oidText;  // it is gone
-        } else if (types[i] == oidText) {
-            types[i] = 0;
-        }
+        if (first != i || types[i] == oidText) types[i] = first != i ? std::uint32_t{oidText} : 0;  // any for one that is gone
     }
     const auto text = statement.WithValues(markers);
     const auto answer = describer_.TryDescribing(types, &text);
