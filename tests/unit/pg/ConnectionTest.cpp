@@ -483,6 +483,7 @@ TEST_F(ConnectionTest, CancelFromAnotherThread) {
     } catch (const EPgError& error) {
         EXPECT_EQ(error.ErrorCode, "57014");
     }
+    canceller.join();  // the server signals its process twice, and CancelQuery waits for that
     EXPECT_EQ(Ask(connection, "SELECT 42"), "42");
 }
 
