@@ -107,12 +107,13 @@ private:
         return bracket.Before->IsOneOf({"OVERLAPS"}) || bracket.End->Behind->IsOneOf({"OVERLAPS"});
     }
     bool IsLikeColumn() const {
+        if (!IsInSum() || !IsName(other_)) return false;
         const auto [first, end] = GetSumBehind(*marker_.Border);
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
             if (lexem->Code == syOpen) lexem = lexem->End;
             if (ChangesType(*lexem)) return false;
         }
-        return IsInSum() && IsName(other_) && other_.Bracket == end->Bracket;
+        return other_.Bracket == end->Bracket;
     }
     bool IsZoned() const { return FindCall().Before->IsOneOf({"tstzrange"}); }
     bool IsDifference() const {

@@ -21,7 +21,7 @@ enum class MarkerPlace : std::uint8_t {
 struct SqlPlace {
     MarkerPlace Kind = MarkerPlace::Expression;
     bool IsExact = false;            // no float8 is taken there: a % :a, round(a * :a, 2), mod(a, :a)
-    bool IsInSum = false;            // which is compared or stored as a whole: a < :a + 7
+    bool IsInSum = false;            // which is compared, stored or cast as a whole, or a factor: a < :a + 7, a * (1 + :a)
     bool IsDifference = false;       // perhaps of two moments: :a - b
     bool IsJoined = false;           // a || :a, which may be arrays
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum

@@ -130,10 +130,11 @@ ParameterTypes TypeFinder::AskAboutNames() {
     const PlainStatement statement(sql_.Text, sql_.HasEscapes);
     std::vector<std::string> markers(statement.ParamCount);
     auto types = types_;
+    std::ranges::replace(types, oidText, 0);
     for (std::size_t i = 0; i < types.size(); ++i) {
         const auto first = findFirst(i);
         markers[i] = '$' + std::to_string(first + 1);
-        if (first != i || types[i] == oidText) types[i] = first != i ? std::uint32_t{oidText} : 0;  // any for one that is gone
+        if (first != i) types[i] = oidText;  // it is gone
     }
     const auto text = statement.WithValues(markers);
     const auto answer = describer_.TryDescribing(types, &text);
