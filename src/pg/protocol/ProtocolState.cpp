@@ -135,7 +135,7 @@ void ProtocolState::SetTransactionStatus(char status) {
     changes_ += std::exchange(hasOpenChanges_, false);
 }
 
-void ProtocolState::CommandDone(const CommandTag& tag, bool hasFields, bool keepsMeaning) {
+void ProtocolState::CommandDone(const CommandTag& tag, bool keepsMeaning) {
     constexpr std::string_view harmless[] = {"SELECT", "INSERT",   "UPDATE", "DELETE", "MERGE",     "COPY",    "FETCH",
                                              "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
                                              "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
@@ -145,8 +145,7 @@ void ProtocolState::CommandDone(const CommandTag& tag, bool hasFields, bool keep
     const bool sets = isRollback || tag.CommandName == "SET" || tag.CommandName == "DISCARD";
     if (sets && keepsMeaning) return;
     if (isRollback) return void(changes_ += hasOpenChanges_);
-    const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
-    if (createsTable || std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();
+    if (std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();
 }
 
 void ProtocolState::CloseLater(std::string name) {

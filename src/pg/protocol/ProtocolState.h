@@ -117,7 +117,7 @@ public:
     void SettleStarted();
 
     void SetTransactionStatus(char status);
-    void CommandDone(const CommandTag& tag, bool hasFields, bool keepsMeaning);
+    void CommandDone(const CommandTag& tag, bool keepsMeaning);
     // 'S' or 'P', then the name, of what waits to be closed.
     const std::deque<std::string>& GetCloses() const { return closeLater_; }
     void CloseDone();                                               // the first of them

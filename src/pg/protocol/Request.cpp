@@ -544,7 +544,7 @@ void PgRequest::ReadFields(const ServerMessage& message) {
     if (!areNone) {
         auto fields = ReadRowDescription(WireReader(message.Body), net_);
         if (what == Kind::DescribeStatement) SetFormats(fields, resultFormats_);
-        hasFields_ = true;
+        hasFields_ |= Awaited().Taker == &handler_;
         Tell([&](auto& taker) { taker.OnFields(fields); });
     }
     if (isDescription) Answered(what);
@@ -566,14 +566,16 @@ void PgRequest::ReadRows(const ServerMessage& first) {
 
 void PgRequest::ReadComplete(WireReader body) {
     Expect(IsRunning());
-    const auto tag = ParseCommandTag(body.ReadCString());
+    auto tag = ParseCommandTag(body.ReadCString());
     const auto [what, taker] = Awaited();
     if (IsText(what) && protocol_.GetLent() && protocol_.GetLent()->IsOwnCommand(tag)) return CommandAnswered();
     // The rest of a portal, which an earlier request has described.
     hasFields_ |= what == Kind::Execute && taker == &handler_ && bound_ == 0;
     const bool isOurs = taker && taker == protocol_.GetLent();
     const bool hasFields = !taker || (taker == &handler_ && std::exchange(hasFields_, false));  // a Prelude makes no tables
-    if (!isOurs) protocol_.CommandDone(tag, hasFields, KeepsMeaning);
+    // CREATE TABLE AS says SELECT, too.
+    if (!hasFields && tag.CommandName == "SELECT") tag.CommandName = "CREATE";
+    if (!isOurs) protocol_.CommandDone(tag, KeepsMeaning);
     Tell([&](auto& handler) { handler.OnComplete(tag); });
     CommandAnswered();
 }

@@ -1,7 +1,5 @@
 #include "pg/statement/CommandResult.h"
 
-#include <utility>
-
 void CommandResult::Restart() {
     RowsAffected = LastInsertOID = 0;
     HasRun = HasFields = IsSuspended = false;
@@ -12,17 +10,14 @@ void CommandResult::Restart() {
 void CommandResult::OnParameters(ParameterTypes types) { Descriptions.push_back({std::move(types), {}}); }
 
 void CommandResult::OnFields(const TPgSQLItemDescs& fields) {
-    HasFields = returnsRows_ = true;
+    HasFields = true;
     if (!Descriptions.empty()) Descriptions.back().Columns = fields;
 }
 
 void CommandResult::OnComplete(const CommandTag& tag) {
-    // CREATE TABLE AS says SELECT too, but has no rows to show.
-    const bool hasOnlyRead = std::exchange(returnsRows_, false) && tag.CommandName == "SELECT";
-    if (tag.RowsAffected && !hasOnlyRead) RowsAffected += *tag.RowsAffected;
+    if (tag.CommandName != "SELECT") RowsAffected += tag.RowsAffected.value_or(0);
     if (WantsCounts) Counts.push_back(tag.RowsAffected.value_or(1));  // a call returns one row
     if (tag.CommandName == "ROLLBACK") IsRolledBack = true;
     LastInsertOID = tag.LastInsertOID;
     HasRun = true;
-    IsSuspended = false;
 }

@@ -29,10 +29,6 @@ public:
 
     void OnParameters(ParameterTypes types) override;
     void OnFields(const TPgSQLItemDescs& fields) override;
-    void OnRows(RowBatch&) override { returnsRows_ = true; }  // in a batch only the first run is described
     void OnComplete(const CommandTag& tag) override;
     void OnSuspended() override { IsSuspended = true; }
-
-private:
-    bool returnsRows_ = false;  // the statement that is answered now
 };

@@ -132,7 +132,6 @@ void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
 // Rows
 
 void RowReader::OnRows(RowBatch& rows) {
-    CommandResult::OnRows(rows);
     if (storage_->Items.empty() && rows_.empty()) ReserveFor(rows);
     const auto* start = rows.Position();
     for (std::span<const std::byte> row; rows.Next(row);) AddRow(row);
@@ -378,7 +377,6 @@ void RowReader::OnCopyOut() {
 
 void RowReader::OnCopyData(std::span<const std::byte> piece) {
     constexpr std::size_t maxSize = std::numeric_limits<std::int32_t>::max();
-    if (!copied_) RaiseUnexpectedResponse();
     if (copied_->Size() + piece.size() > maxSize) throw Exception("COPY TO STDOUT sends more than 2 GB");
     copied_->Append(piece);
 }

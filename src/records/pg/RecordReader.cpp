@@ -25,7 +25,7 @@ void RecordReader::OnRows(RowBatch& rows) {
         dropsRows_ = OnCheckCancel();
         if (records != storage_ || use.expired()) throw Exception("The records were closed");
     }
-    dropsRows_ ? CommandResult::OnRows(rows) : RowReader::OnRows(rows);
+    if (!dropsRows_) RowReader::OnRows(rows);
 }
 
 void RecordReader::OnCopyData(std::span<const std::byte> piece) {
