@@ -38,14 +38,11 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
     const CallArguments arguments(parameters, GetInputSizes());
     Reset();
     std::vector<int> sources;
-    std::vector<bool> areOutputs;
     std::vector<std::string> outputs;
     const auto prepare = [&](TPgSQLCommand& command) {
         sources = command.CreateProcCall(name, arguments.Values);
-        areOutputs.clear();
         outputs.clear();
         for (const auto& param : command.Params) {
-            areOutputs.push_back(param->IsOutput());
             if (param->IsOutput()) outputs.push_back(param->Name);
         }
     };
@@ -70,7 +67,7 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
     auto column = columns.begin();
     for (std::size_t i = 0; i < sources.size(); ++i) {
         PyObject* value = Py_None;
-        if (!areOutputs[i]) {
+        if (sources[i] >= 0) {
             value = arguments.Objects[static_cast<std::size_t>(sources[i])].Get();
         } else if (const auto* field = *column++; row && field) {
             value = PyTuple_GET_ITEM(row.Get(), field->FieldNo - 1);

@@ -88,7 +88,7 @@ public:
     // Makes this command a call of the routine, and returns its text. "name:2" is the second routine of that name.
     std::string CreateProcCall(std::string_view name, bool describe = true) override;
     // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
-    // index of its argument, or -1. The catalog is not asked again about a routine that was called a moment ago.
+    // index of its argument, -1 for an output. The catalog is not asked again about a routine that was called a moment ago.
     std::vector<int> CreateProcCall(std::string_view name, std::span<const PgArgument> arguments);
     // Whether the last call has failed because its routine was no longer the one that was known. Nothing has run then, and the
     // call is to be created once more.
@@ -136,10 +136,9 @@ private:
     ParameterTypes GetDeclaredTypes() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
 
-    std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     void SetCall(ParsedSql sql, const std::string& userText);
     void SetCallOfParams(const PgRoutine& routine, std::string_view name);
-    std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
+    void SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
 
     TPgSQLConnection& connection_;
     std::shared_ptr<const ParsedSql> parsed_ = std::make_shared<ParsedSql>();

@@ -73,25 +73,23 @@ void TPgSQLCommand::SetCall(ParsedSql sql, const std::string& userText) {
 }
 
 // mayChange: by the time of the call the function may return a table instead of a value.
-std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange) {
+void TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange) {
     const auto& routine = *call.Routine;
     const auto isOutput = [&](const auto& item) { return item.Param->IsOutput() && !routine.ReturnsSet; };
     const bool hasOneValue = !routine.ReturnsSet && std::ranges::count_if(call.Items, isOutput) + routine.HasResult() == 1;
     CallWriter writer(routine, name, call.HasSchema, hasOneValue && !(mayChange && routine.CanBeTable()));
     TParamDescs params;
-    std::vector<int> arguments;
     ParameterTypes types;
-    const auto add = [&](const PgRoutineParam& param, const PgRoutineParam& type, TParamDirection direction, int argument) {
+    const auto add = [&](const PgRoutineParam& param, const PgRoutineParam& type, TParamDirection direction) {
         writer.Sql.Params.push_back(GetFreeName(param.Label, writer.Sql.Params));
         params.Add(std::make_unique<TParamDesc>(writer.Sql.Params.back())).Direction = direction;
         types.push_back(type.TypeOID);
-        arguments.push_back(argument);
     };
-    if (routine.HasResult()) add(routine.Result, routine.Result, pdResult, -1);
+    if (routine.HasResult()) add(routine.Result, routine.Result, pdResult);
     for (const auto& item : call.Items) {
         const auto& param = *item.Param;
         const auto direction = !isOutput(item) ? pdInput : param.IsInput() ? pdInputOutput : pdOutput;
-        add(param, item.IsElement ? routine.Element : param, direction, item.Argument);
+        add(param, item.IsElement ? routine.Element : param, direction);
         if (!item.IsPassed) continue;
         const std::string front = param.Mode == 'v' && !item.IsElement ? "VARIADIC " : "";
         const auto named = front + PgSQLInfo.Quote(param.Name) + " => ";
@@ -107,7 +105,6 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
     }
     SetCall(std::move(writer.Sql), writer.UserText);
     Params = std::move(params);
-    return arguments;
 }
 
 void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view name) {
@@ -126,47 +123,48 @@ std::string TPgSQLCommand::CreateProcCall(std::string_view name, bool describe) 
         const auto [routineName, number] = SplitNumber(name);
         const auto routines = FindRoutines(protocol, routineName);
         const auto& routine = GetRoutine(protocol, routineName, routines, std::max(number, 1));
-        describe ? void(SetCall(DescribeCall(routine), routineName, false)) : SetCallOfParams(routine, routineName);
+        describe ? SetCall(DescribeCall(routine), routineName, false) : SetCallOfParams(routine, routineName);
     });
     return userSQL_;
 }
 
 std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<const PgArgument> arguments) {
-    return connection_.TellErrors([&] { return ChooseCall(name, arguments); });
-}
-
-std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<const PgArgument> arguments) {
-    auto& protocol = connection_.GetProtocol();
-    const auto lock = protocol.Lock();
-    const auto [routineName, number] = SplitNumber(name);
-    auto& known = connection_.GetKnownRoutines();
-    const auto changes = protocol.CountChanges();
-    PgRoutineCall call;
-    if (const auto* routines = number == 0 ? known.Find(protocol, routineName) : nullptr) {
-        try {
-            call = ChooseRoutine(*routines, arguments);
-            if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
-        } catch (const Exception&) {
-            // By now there may be one that takes these arguments.
+    return connection_.TellErrors([&] {
+        auto& protocol = connection_.GetProtocol();
+        const auto lock = protocol.Lock();
+        const auto [routineName, number] = SplitNumber(name);
+        auto& known = connection_.GetKnownRoutines();
+        const auto changes = protocol.CountChanges();
+        PgRoutineCall call;
+        if (const auto* routines = number == 0 ? known.Find(protocol, routineName) : nullptr) {
+            try {
+                call = ChooseRoutine(*routines, arguments);
+                if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
+            } catch (const Exception&) {
+                // By now there may be one that takes these arguments.
+            }
         }
-    }
-    isCallKnown_ = call.Routine != nullptr;
-    std::vector<PgRoutine> found;
-    if (!isCallKnown_) {
-        found = FindRoutines(protocol, routineName);
-        const auto& first = GetRoutine(protocol, routineName, found, std::max(number, 1));
-        call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(found), arguments);
-    }
-    // Among several schemas the server might find another one by the name alone.
-    const auto hasSameSchema = [&](const auto& other) { return other.Schema == call.Routine->Schema; };
-    const bool isFoundByName = number == 0 && std::ranges::all_of(found, hasSameSchema);
-    call.HasSchema = !isFoundByName || !PgSQLInfo.SplitObjectName(routineName).Schema.empty();
-    const auto sources = SetCall(call, routineName, true);
-    for (std::size_t i = 0; i < sources.size(); ++i) {
-        if (sources[i] >= 0) Params[i].SetValue(arguments[sources[i]].Value);
-    }
-    if (isFoundByName && !isCallKnown_) known.Remember(routineName, changes, std::move(found));
-    return sources;
+        isCallKnown_ = call.Routine != nullptr;
+        std::vector<PgRoutine> found;
+        if (!isCallKnown_) {
+            found = FindRoutines(protocol, routineName);
+            const auto& first = GetRoutine(protocol, routineName, found, std::max(number, 1));
+            call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(found), arguments);
+        }
+        // Among several schemas the server might find another one by the name alone.
+        const auto hasSameSchema = [&](const auto& other) { return other.Schema == call.Routine->Schema; };
+        const bool isFoundByName = number == 0 && std::ranges::all_of(found, hasSameSchema);
+        call.HasSchema = !isFoundByName || !PgSQLInfo.SplitObjectName(routineName).Schema.empty();
+        SetCall(call, routineName, true);
+        std::vector<int> sources(call.Routine->HasResult(), -1);
+        for (const auto& item : call.Items) {
+            auto& param = Params[sources.size()];
+            if (item.Argument >= 0) param.SetValue(arguments[item.Argument].Value);
+            sources.push_back(param.IsOutput() ? -1 : item.Argument);
+        }
+        if (isFoundByName && !isCallKnown_) known.Remember(routineName, changes, std::move(found));
+        return sources;
+    });
 }
 
 bool TPgSQLCommand::ForgetOutdatedCall(const EPgError& failure) {
