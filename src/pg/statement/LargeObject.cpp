@@ -135,10 +135,10 @@ void TPgSQLLargeObject::ReadBlob() {
     Bytes content;
     WithObject([&] {
         SeekTo(0);
-        for (std::size_t count = PieceSize; count == PieceSize; position_ += count) {
+        do {
             content.resize(position_ + PieceSize);
-            count = Server().LORead(descriptor_, std::span(content).subspan(position_));
-        }
+            position_ += Server().LORead(descriptor_, std::span(content).subspan(position_));
+        } while (position_ == content.size());
         content.resize(position_);
     });
     content_ = std::move(content);
@@ -257,20 +257,17 @@ void TPgSQLLargeObject::Cancel() {
 
 std::size_t TPgSQLLargeObject::GetSize() {
     if (ReadsMemory()) return TBlob::GetSize();
-    std::size_t size = 0;
-    WithObject([&] { size = position_ = Server().LOSeek(descriptor_, 0, FromEnd); });
-    return size;
+    WithObject([this] { position_ = Server().LOSeek(descriptor_, 0, FromEnd); });
+    return position_;
 }
 
 std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> to) {
     if (ReadsMemory()) return TBlob::Read(position, to);
-    std::size_t count = 0;
     WithObject([&] {
         SeekTo(position);
-        count = Server().LORead(descriptor_, to);
-        position_ += count;
+        position_ += Server().LORead(descriptor_, to);
     });
-    return count;
+    return position_ - position;
 }
 
 void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> from) {
