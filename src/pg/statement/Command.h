@@ -145,7 +145,7 @@ private:
     TPgSQLItemDescs columns_;
     std::int64_t lastOid_ = 0;
     std::mutex breakMutex_;
-    int runs_ = 0;                   // one may run inside the other
+    std::atomic<int> runs_ = 0;      // one may run inside the other
     std::atomic<int> textUses_ = 0;  // by runs of its own
     bool isCallKnown_ = false;       // the catalog was not asked for the last call
     int nextCursor_ = 0;             // the parameter behind the one that was found last
@@ -155,18 +155,15 @@ private:
 // command instead.
 class TPgSQLCommand::Breakable {
 public:
-    explicit Breakable(TPgSQLCommand& command) : command_(command) { Add(1); }
-    ~Breakable() { Add(-1); }
+    explicit Breakable(TPgSQLCommand& command) : command_(command) { ++command_.runs_; }
+    ~Breakable() {
+        const std::lock_guard guard(command_.breakMutex_);
+        --command_.runs_;
+    }
     Breakable(const Breakable&) = delete;
 
 protected:
     TPgSQLCommand& command_;
-
-private:
-    void Add(int runs) {
-        const std::lock_guard guard(command_.breakMutex_);
-        command_.runs_ += runs;
-    }
 };
 
 class TPgSQLCommand::Running : public Breakable {
