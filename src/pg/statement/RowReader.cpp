@@ -100,8 +100,7 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
     }
 
     const auto decoder = FindDecoder(field.DataType, type.WireType, !field.TextFormat);
-    if (!decoder && field.TextFormat) throw Exception("The driver has no decoder for the type of column " + field.ActualName);
-    if (!decoder) return false;
+    if (!decoder) return false;  // for texts there always is one
     readers_[field.ActualFieldNo].Decode = decoder;
     keepsRows_ |= !IsInline(FamilyOf(field.DataType)) || type.WireType == oidNumeric;
     return true;
@@ -110,13 +109,13 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
 bool RowReader::IsUnclear(const TPgSQLFieldDesc& field, bool isResult) const {
     const auto& types = connection_.GetTypes();
     const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
-    const bool mayHaveStyles = isResult && IsRestyled(field) && types.NeedsStyles(field.TypeOID);
+    const bool mayHaveStyles = isResult && RestylesTexts() && types.NeedsStyles(field.TypeOID);
     return isLate_ || mayHaveChanged || mayHaveStyles || types.NeedsLookUp(field.TypeOID) ||
            (types.HasMoney(field.TypeOID) && !connection_.IsMoneyFormKnown());
 }
 
 bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
-    if (!Layout || Layout->Columns != columns || Layout->TypeOptions != connection_.GetTypes().Options) return false;
+    if (!Layout || Layout->Columns != columns) return false;
     storage_->Fields.Share(Layout->Fields);
     readers_ = Layout->Readers;
     keepsRows_ = Layout->KeepsRows;
@@ -126,7 +125,7 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
 // Only for columns of built-in types: what another type is may change.
 void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
     if (!Layout || !std::ranges::all_of(columns, FindBuiltInType, &TPgSQLItemDesc::TypeOID)) return;
-    *Layout = {columns, connection_.GetTypes().Options, storage_->Fields, readers_, keepsRows_};
+    *Layout = {columns, storage_->Fields, readers_, keepsRows_};
 }
 
 // Rows
@@ -197,15 +196,13 @@ Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field, bool i
     };
     if (!options_.AllFieldsAsText || cell.IsNull) return read(cell, column);
     const auto type = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {});
-    const auto decode = FindDecoder(type.DataType, type.WireType, false);
-    if (!decode) return read(cell, column);
     TPgSQLFieldDesc own = column;
     own.DataType = type.DataType;
     own.SubDataType = type.SubDataType;
     auto settings = settings_;
     settings.ClientEncoding = nullptr;  // the text has been decoded by now
     Cell value{};
-    decode(cell.Text(), value, {settings, storage_->Memory});
+    FindDecoder(type.DataType, type.WireType, false)(cell.Text(), value, {settings, storage_->Memory});
     return read(value, own);
 }
 
@@ -324,22 +321,20 @@ bool RowReader::IsStyleUnknown() const {
            std::ranges::any_of(unclearTypes_, isMoment);
 }
 
-bool RowReader::IsRestyled(const TPgSQLFieldDesc& field) const {
-    if (HasLastingStyles(settings_) || options_.AllFieldsAsText) return false;
-    return !options_.KeepsStyles || connection_.GetTypes().GetRowType(field.TypeOID);  // members are read from such a text
+bool RowReader::RestylesTexts() const {
+    return !HasLastingStyles(settings_) && !options_.AllFieldsAsText && !options_.KeepsStyles;
 }
 
 // Those that have dates or intervals inside of other values.
 void RowReader::FindStyledColumns() {
     for (auto& reader : readers_) reader.StyledType = 0;
-    if (HasLastingStyles(settings_)) return;
+    if (!RestylesTexts()) return;
     std::vector<std::uint32_t> types;
     for (const auto& field : storage_->Fields) {
         if (!field->IsColumn()) continue;
         const auto& column = static_cast<const TPgSQLFieldDesc&>(*field);
         const auto family = FamilyOf(column.Stored().DataType);
-        const bool isText = IsText(family) || HasParts(family);  // not a date itself
-        if (!isText || !IsRestyled(column)) continue;
+        if (!IsText(family) && !HasParts(family)) continue;  // a date itself
         readers_[column.ActualFieldNo].StyledType = column.TypeOID;
         types.push_back(column.TypeOID);
     }

@@ -24,7 +24,6 @@ struct ColumnReader {
 // What a description of columns comes to. The next reader with the same options takes it over for the same columns.
 struct RowLayout {
     TPgSQLItemDescs Columns;
-    PgTypeOptions TypeOptions;
     TFieldDescs Fields;
     std::vector<ColumnReader> Readers;
     bool KeepsRows = false;
@@ -99,7 +98,7 @@ private:
     bool HasOtherStyle() const;
     void ReadAgain();
     bool IsStyleUnknown() const;
-    bool IsRestyled(const TPgSQLFieldDesc& field) const;
+    bool RestylesTexts() const;
     void FindStyledColumns();
     void ReadStyled(std::string_view value, std::uint32_t type, Decoder decode, Cell& cell) const;
 
