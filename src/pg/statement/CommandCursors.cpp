@@ -15,8 +15,7 @@ const TParamDesc* TPgSQLCommand::NextRefCursorParam(bool isFirst) {
     while (nextCursor_ < Params.Count()) {
         const auto& param = Params[nextCursor_++];
         if (!param.IsOutput() || param.DataType != dtCursor) continue;
-        const auto& name = param.GetItemValue();
-        if (isFirst || !(name.IsNull() || name.ToText().empty())) return &param;
+        if (isFirst || !param.GetItemValue().ToText().empty()) return &param;
     }
     return nullptr;
 }

@@ -19,13 +19,13 @@ constexpr std::int32_t ReadAndWrite = 0x60000, FromStart = 0, FromEnd = 2;
 
 }  // namespace
 
-TPgSQLLargeObject::TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid, bool isUnicode)
-    : TBlob(isUnicode), connection_(&connection), database_(connection.GetPlace()), oid_(oid) {
+TPgSQLLargeObject::TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid)
+    : connection_(&connection), database_(connection.GetPlace()), oid_(oid) {
     isNull_ = oid == 0;
 }
 
 Ref<TBlob> TPgSQLLargeObject::CreateEmpty() {
-    auto object = New<TPgSQLLargeObject>(*connection_, oid_, IsUnicode());
+    auto object = New<TPgSQLLargeObject>(*connection_, oid_);
     object->database_ = database_;
     object->unlinked_ = unlinked_;
     object->fate_ = fate_;

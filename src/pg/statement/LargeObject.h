@@ -22,7 +22,7 @@ struct TransactionFate;
 class TPgSQLLargeObject final : public TBlob {
 public:
     // The object belongs to `connection`, and later to that which has written it last. That must outlive this object.
-    explicit TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid = 0, bool isUnicode = false);
+    explicit TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid = 0);
 
     std::uint32_t GetOID() const { return oid_; }  // 0 while there is no object on the server
     void SetOID(std::uint32_t oid);                // stands for that object from now on: the old content is forgotten
