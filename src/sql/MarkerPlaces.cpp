@@ -4,8 +4,6 @@ using enum MarkerPlace;
 
 namespace {
 
-bool Calculates(const SqlLexem& lexem) { return lexem.IsOneOf({"+", "-", "*", "/", "%", "^"}); }
-
 // Whether a sum with that in it is of another type than its items: a fraction, or any other operator.
 bool ChangesType(const SqlLexem& lexem) {
     return lexem.Code == lkNumber ? lexem.Text.find_first_of(".eE") != lexem.Text.npos
@@ -20,13 +18,17 @@ bool IsName(const SqlLexem& lexem) {
 // A name in front of the bracket takes what is in it.
 bool IsCall(const SqlLexem& bracket) { return IsName(*bracket.Before); }
 
-// The lexemes of a marker from the first to the last one, with the brackets that are only around it: (:a) is still the marker.
-std::pair<const SqlLexem*, const SqlLexem*> WithBrackets(const SqlLexem* first, const SqlLexem* last) {
-    while (first->Before->Code == syOpen && first->Before->End == last->Behind && !IsCall(*first->Before)) {
+// CASE and such functions return one of their items.
+bool IsChoice(const SqlLexem& bracket) {
+    return bracket.Code == kwCase || bracket.Before->IsOneOf({"coalesce", "greatest", "least"});
+}
+
+// The first of the brackets that are only around a marker, if any: (:a) is still the marker.
+const SqlLexem& WithBrackets(const SqlLexem& marker) {
+    const auto* first = &marker;
+    while (first->Before->Code == syOpen && first->Before->End == first->End->Behind && !IsCall(*first->Before))
         first = first->Before;
-        last = last->Behind;
-    }
-    return {first, last};
+    return *first;
 }
 
 SqlSum GetSumBehind(const SqlLexem& border) {
@@ -46,8 +48,8 @@ bool HasType(const SqlLexem& lexem) {
 
 class PlaceFinder {
 public:
-    PlaceFinder(const SqlLexem& first, const SqlLexem& last)
-        : marker_(first), before_(*first.Before), behind_(*last.Behind), value_(FindValue()), other_(FindOther()) {}
+    explicit PlaceFinder(const SqlLexem& marker)
+        : marker_(marker), before_(*marker.Before), behind_(*marker.End->Behind), value_(FindValue()), other_(FindOther()) {}
 
     SqlPlace Find() const {
         const auto kind = FindKind();
@@ -61,9 +63,7 @@ private:
             return behind_.Behind->IsOneOf({"regclass"}) ? Column : Cast;  // which the cast of a text would not read as a number
         // AT TIME ZONE does what a function does, before anything is added.
         if (behind_.IsOneOf({"AT"}) || before_.IsOneOf({"ZONE"})) return Argument;
-        if (IsCalculated()) {
-            return !HasTypes() ? Alone : IsReckoned() ? Argument : Operand;
-        }
+        if (IsCalculated()) return !HasTypes() ? Alone : IsReckoned() ? Argument : Operand;
         if (before_.Text == "@>" || behind_.Text == "<@") return Expression;  // an item may be of another type than the range
         if (before_.Code == lkSymbol || behind_.Code == lkSymbol) return Operand;
         if (behind_.IsBorder() && IsStored()) return Column;
@@ -79,7 +79,7 @@ private:
         const auto* bracket = marker_.Bracket;
         if (place == Argument) return bracket->Before->IsOneOf({"mod", "div"});
         if (place != Operand && place != Alone) return false;
-        if (before_.Text == "%" || behind_.Text == "%") return true;
+        if (IsBeside({"%"})) return true;
         for (; bracket->Code != lkEnd; bracket = bracket->Bracket) {
             if (bracket->Before->IsOneOf({"round", "trunc"})) return bracket->HasSeveral;
         }
@@ -89,13 +89,12 @@ private:
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
         const bool isLikeSum = IsStored() || IsCastToMoment() || IsInPeriod() || (HasType(other_) && !IsReckoned());
-        return IsCalculated() && !before_.IsOneOf({"/", "%", "^"}) && !behind_.IsOneOf({"/", "%", "^"}) &&
-               (IsFactor() || (isLikeSum && before_.Text != "-"));
+        return IsCalculated() && !IsBeside({"/", "%", "^"}) && (IsFactor() || (isLikeSum && before_.Text != "-"));
     }
     bool IsFactor() const {  // of a column: a * (1 + :a)
         const auto &bracket = *marker_.Bracket, &before = *bracket.Before, &behind = *bracket.End->Behind;
         const bool hasColumn = (before.Text == "*" && IsName(*before.Before)) || (behind.Text == "*" && IsName(*behind.Behind));
-        return hasColumn && marker_.Border == &bracket && bracket.Next == bracket.End;
+        return hasColumn && bracket.Next == bracket.End;
     }
     bool IsCastToMoment() const {  // as a whole: (:a + 7)::date
         const auto &end = *marker_.Border->Next, &sign = end.Code == kwAs ? end : *end.Behind;
@@ -121,12 +120,12 @@ private:
         return behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
     }
     bool IsJoined() const {
-        const bool isBefore = before_.Text == "||", isBehind = behind_.Text == "||";
-        const bool isInText = (isBefore && before_.Before->Code == lkString) || (isBehind && behind_.Behind->Code == lkString);
-        return (isBefore || isBehind) && !isInText;
+        const bool isBehindText = before_.Text == "||" && before_.Before->Code == lkString;
+        const bool isBeforeText = behind_.Text == "||" && behind_.Behind->Code == lkString;
+        return IsBeside({"||"}) && !isBehindText && !isBeforeText;
     }
     bool IsBesideConstants() const {
-        const bool isFactor = before_.Text == "*" || behind_.Text == "*";  // of an interval it is a number
+        const bool isFactor = IsBeside({"*"});  // of an interval it is a number
         int markers = 0;
         const auto [first, end] = GetSumBehind(*marker_.Border);
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
@@ -140,15 +139,18 @@ private:
     const SqlLexem& FindCall() const {
         if (behind_.IsOneOf({"::", "AT"})) return none_;
         const auto* bracket = marker_.Bracket;
-        while (bracket->Code == kwCase || bracket->Before->IsOneOf({"coalesce", "greatest", "least"})) bracket = bracket->Bracket;
+        while (IsChoice(*bracket)) bracket = bracket->Bracket;
         return *bracket;
     }
 
-    bool IsCalculated() const { return Calculates(before_) || Calculates(behind_); }
+    bool IsBeside(std::initializer_list<std::string_view> signs) const {
+        return before_.IsOneOf(signs) || behind_.IsOneOf(signs);
+    }
+    bool IsCalculated() const { return IsBeside({"+", "-", "*", "/", "%", "^"}); }
 
     // Whether anything in the sum tells a type, or in a + :a * b in the product.
     bool HasTypes() const {
-        const bool isProduct = before_.IsOneOf({"*", "/"}) || behind_.IsOneOf({"*", "/"});
+        const bool isProduct = IsBeside({"*", "/"});
         const auto [first, end] = GetSumBehind(*marker_.Border);
         bool hasTypes = false;
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
@@ -167,8 +169,8 @@ private:
     static bool IsItem(const SqlLexem& lexem) {
         const auto &border = *lexem.Before, &bracket = *lexem.Bracket, &behind = *bracket.End->Behind;
         const bool isWhole = behind.IsBorder() || behind.Code == ComparisonCode || (behind.Code == syColon && bracket.HasSeveral);
-        return isWhole && bracket.Code == syOpen && !IsCall(bracket) && lexem.Clause->Code == lkEnd &&
-               border.IsOneOf({syOpen, syComma}) && border.Next->Code != ComparisonCode;
+        return isWhole && !IsCall(bracket) && lexem.Clause->Code == lkEnd && border.IsOneOf({syOpen, syComma}) &&
+               border.Next->Code != ComparisonCode;
     }
     const SqlLexem& FindValue() const {
         const auto* value = &marker_;
@@ -209,9 +211,8 @@ private:
         const auto& bracket = *marker_.Bracket;
         const bool isQualified = bracket.Before->Before->Code == syDot;  // a schema may have functions of the same names
         const auto& name = isQualified ? bracket : *bracket.Before;
-        const bool isChoice =
-            bracket.Code == kwCase ? before_.IsOneOf({kwThen, kwElse}) : name.IsOneOf({"ARRAY", "coalesce", "greatest", "least"});
-        if (isChoice) return bracket.HasTypes ? Expression : Alone;
+        const bool isItem = bracket.Code != kwCase || before_.IsOneOf({kwThen, kwElse});
+        if (IsChoice(bracket) || name.IsOneOf({"ARRAY"})) return isItem && !bracket.HasTypes ? Alone : Expression;
         if (name.IsOneOf({"nullif"}) && behind_.Behind->Code == lkString) return Cast;  // to a text
         if (bracket.Code != syOpen || name.IsOneOf({"in", "any", "some", "nullif", "over"})) return Expression;
         if (name.IsOneOf({"concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
@@ -232,12 +233,9 @@ private:
 
 }  // namespace
 
-SqlPlace FindPlace(const SqlLexem& marker) {
-    const auto [first, last] = WithBrackets(&marker, &marker);
-    return PlaceFinder(*first, *last).Find();
-}
+SqlPlace FindPlace(const SqlLexem& marker) { return PlaceFinder(WithBrackets(marker)).Find(); }
 
-SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(&marker, marker.Behind).first->Border); }
+SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(marker).Border); }
 
 const SqlLexem& FindClause(const SqlLexem& lexem) {
     const auto* around = &lexem;

@@ -21,7 +21,7 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     for (; row->IsOneOf({lkIdent, syDot}); row = row->Behind) sql.InsertTable += row->Text;
     while (row->Code != lkEnd && (row->Before->Code != kwValues || row->Before->Clause != &insert)) row = row->Behind;
     const auto& end = *row->End;
-    if (end.Code == lkEnd || !end.Behind->IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
+    if (end.Code != syClose || !end.Behind->IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
     for (const auto* lexem = row->Behind; lexem->Code != lkEnd; lexem = lexem->Behind) {
         const bool isCall = lexem->Code == syOpen && lexem->Before->Code < kwFirstType;  // unlike numeric(10, 2)
         if (isCall || lexem->Text == "$") return;  // the text's own $1 is the same in all rows
@@ -81,7 +81,7 @@ public:
 private:
     int FindParam(std::string_view marker) {
         auto name = marker == "?" ? "p" + std::to_string(++questions_) : PgSQLInfo.UnQuote(marker.substr(1));
-        const int next = static_cast<int>(sql_.Params.size());
+        const int next = std::ssize(sql_.Params);
         const int param = mergeByName_ ? params_.emplace(LowerAscii(name), next).first->second : next;
         if (param == next) sql_.Params.push_back(std::move(name));
         return param;
@@ -92,7 +92,7 @@ private:
         const auto place = FindPlace(marker);
         const auto* clause = &FindClause(marker);
         while (clause->IsOneOf({kwWhere, kwFrom})) clause = &FindClause(*clause->Bracket);
-        const int next = static_cast<int>(sql_.Bound.size()) + 1;
+        const int next = std::ssize(sql_.Bound) + 1;
         int number = next;
         if (isGrouped_ && place.Kind != MarkerPlace::Column && clause->Code != lkEnd) {
             const auto& other = marker.Border == marker.Before ? *marker.Behind->Behind : *marker.Before->Before;

@@ -14,15 +14,13 @@ bool BeginsClause(const SqlLexem& lexem) {
 int FindMeaning(const SqlLexem& lexem) {
     const auto &before = *lexem.Before, &border = *lexem.Border;
     const int clause = lexem.Clause->Code;
-    if (lexem.Code >= kwAll) {
-        // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
-        const bool isListed =
-            BeginsClause(lexem) && before.IsOneOf({",", "=>", "WITH", "RECURSIVE", "SET", "WHERE", "AND", "OR"});
-        if (isListed || before.IsOneOf({syDot, kwInto}) || (lexem.Code == kwSet && clause != kwUpdate)) return lkIdent;
-    }
+    // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
+    const bool isListed = BeginsClause(lexem) && before.IsOneOf({",", "=>", "WITH", "RECURSIVE", "SET", "WHERE", "AND", "OR"});
+    const bool isNamed = lexem.IsWord() && before.IsOneOf({syDot, kwInto});
+    if (isListed || isNamed || (lexem.Code == kwSet && clause != kwUpdate)) return lkIdent;
     if (lexem.Text == "=" && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;
-    const bool compares = lexem.Code == kwAnd ? border.IsOneOf({"BETWEEN"})
-                                              : lexem.IsOneOf({kwIs, kwBetween, kwLike, kwILike}) || lexem.IsOneOf({"IN"});
+    const bool compares =
+        lexem.Code == kwAnd ? border.IsOneOf({"BETWEEN"}) : lexem.IsOneOf({"IS", "IN", "LIKE", "ILIKE", "BETWEEN"});
     return compares ? ComparisonCode : lexem.Code;
 }
 
@@ -50,12 +48,12 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
     lexer.UpperKeywords = false;
     std::string_view lexem;
     for (int code; (code = lexer.GetNext(lexem)) != lkEnd;) {
-        next_.Start = static_cast<std::size_t>(lexer.LexemPos());
+        next_.Start = lexer.LexemPos();
         if (code == syQuestion && takesMarkers) code = MarkerCode;
         if (code == syColon && takesMarkers) code = ReadColon(lexer);
         if (lexem == "\\") lexer.PassOver("?");  // which would be a marker without it
         if (Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer);
-        next_.Text = text.substr(next_.Start, static_cast<std::size_t>(lexer.CurrPos()) - next_.Start);
+        next_.Text = text.substr(next_.Start, lexer.CurrPos() - next_.Start);
         Add(code);
     }
     next_.Start = text.size();
@@ -99,7 +97,8 @@ void SqlLexems::Add(int code) {
     next_.Before = &lexems_.back();
     next_.Code = FindMeaning(next_);
     auto& lexem = lexems_.emplace_back(next_);
-    lexem.Before->Behind = &lexem;
+    lexem.Before->Behind = lexem.End = &lexem;
+    if (lexem.Before->Text == "$") lexem.Before->End = &lexem;
 
     auto &bracket = *lexem.Bracket, &outside = lexems_[0];
     const bool isInClause = lexem.Clause != &outside;

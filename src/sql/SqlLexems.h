@@ -27,7 +27,7 @@ struct SqlLexem {
     SqlLexem* Border = this;   // in front of its operand or sum: a comparison, a comma, a keyword or the bracket
     SqlLexem* Behind = this;
     SqlLexem* Next = this;    // of a border or comparison: what ends the sum behind it
-    SqlLexem* End = this;     // of a bracket: what closes it
+    SqlLexem* End = this;     // of a bracket: what closes it, of the $ of a $1 the number, and else the lexeme itself
     bool HasTypes = false;    // of a bracket or CASE: one of its items or results is more than a marker or NULL
     bool HasSeveral = false;  // of a bracket: several arguments, or queries in a UNION
 
