@@ -33,6 +33,7 @@ TEST(CommandText, NumbersMarkers) {
         {"SELECT ARRAY[:1, 'sad'::mood], ARRAY[[:2],[a[:3]]]", "SELECT ARRAY[$1, 'sad'::mood], ARRAY[[$2],[a[:3]]]", "1,2"},
         // What is broken is left to the server.
         {"SELECT (a[:b) :", "SELECT (a[$1) :", "b"},
+        {"SELECT 1 WHERE a < :a + (1", "SELECT 1 WHERE a < $1 + (1", "a"},
         {"SELECT 'open :a", "SELECT 'open :a", ""},
     };
     for (const auto& [text, expected, params] : cases) {
