@@ -4,33 +4,16 @@
 
 namespace {
 
-constexpr auto pgWords = std::to_array<LexemEntry>({
-    {"ALTER", kwAlter},
-    {"BETWEEN", kwBetween},
-    {"CREATE", kwCreate},
-    {"CROSS", kwCross},
-    {"EXCEPT", kwExcept},
-    {"ILIKE", kwILike},
-    {"LIKE", kwLike},
-    {"SHOW", kwShow},
-    {"WINDOW", kwWindow},
-    {"CALL", kwCall},
-    {"MATERIALIZED", kwMaterialized},
-    {"ONLY", kwOnly},
-    {"COPY", kwCopy},
-    {"STDIN", kwStdin},
-    {"STDOUT", kwStdout},
-    {"MERGE", kwMerge},
-    {"INTERSECT", kwIntersect},
-});
-
+// In the order of their codes.
+constexpr std::string_view pgWords =
+    "ALTER BETWEEN CALL COPY CREATE CROSS ILIKE LIKE MATERIALIZED MERGE SHOW STDIN STDOUT WINDOW";
 constexpr std::string_view typeNames =
     "BIGINT INT8 BIGSERIAL SERIAL8 BIT VARYING VARBIT BOOLEAN BOOL BOX BYTEA CHARACTER CHAR \"CHAR\" VARCHAR CIDR CIRCLE DATE "
     "DOUBLE PRECISION FLOAT8 INET INTEGER INT INT4 INTERVAL JSON JSONB LINE SEG MACADDR MACADDR8 MONEY NUMERIC DECIMAL PATH "
     "PG_LSN PG_SNAPSHOT POINT POLYGON REAL FLOAT4 SMALLINT INT2 SMALLSERIAL SERIAL2 SERIAL SERIAL4 TEXT TIME ZONE TIMETZ "
     "TIMESTAMP TIMESTAMPTZ TSQUERY TSVECTOR TXID_SNAPSHOT UUID XML";
 
-constexpr auto keywords = JoinLexems(JoinLexems(SqlKeywords, pgWords), ListWords<typeNames>(kwFirstType));
+constexpr auto keywords = JoinLexems(JoinLexems(SqlKeywords, ListWords<pgWords>(kwAlter)), ListWords<typeNames>(kwFirstType));
 constexpr auto symbols = JoinLexems(SqlSymbols, std::to_array<LexemEntry>({{"[", syOpenSquare}, {"]", syCloseSquare}}));
 constexpr int clauses[] = {kwWhere, kwGroup, kwHaving, kwWindow, kwUnion, kwExcept,   kwIntersect,
                            kwOrder, kwLimit, kwOffset, kwFetch,  kwFor,   kwReturning};

@@ -8,20 +8,20 @@
 
 // Keywords that PostgreSQL adds. Codes from kwFirstType on are names of types.
 enum PgKeyword : int {
-    kwCall = 159,
-    kwCreate = 160,
     kwAlter = 1000,
     kwBetween,
-    kwCross,
-    kwILike = 1004,
-    kwLike,
-    kwShow,
-    kwWindow,
-    kwMaterialized,
+    kwCall,
     kwCopy,
+    kwCreate,
+    kwCross,
+    kwILike,
+    kwLike,
+    kwMaterialized,
+    kwMerge,
+    kwShow,
     kwStdin,
     kwStdout,
-    kwMerge,
+    kwWindow,
     kwFirstType = 1100,
 };
 

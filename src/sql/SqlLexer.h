@@ -2,7 +2,7 @@
 
 #include "runtime/Lexer.h"
 
-// Keywords of SQL, with the codes that the lexer returns for them. Providers add their own.
+// The codes that the lexer returns for the keywords of SQL, in the order of SqlWords. Providers add their own.
 enum SqlKeyword : int {
     kwAll = 100,
     kwAnd,
@@ -12,7 +12,7 @@ enum SqlKeyword : int {
     kwBy,
     kwCase,
     kwCommit,
-    kwDelete = 109,
+    kwDelete,
     kwDesc,
     kwDistinct,
     kwElse,
@@ -26,7 +26,7 @@ enum SqlKeyword : int {
     kwHaving,
     kwInner,
     kwInsert,
-    kwInto = 124,
+    kwInto,
     kwIs,
     kwJoin,
     kwLeft,
@@ -36,11 +36,10 @@ enum SqlKeyword : int {
     kwNot,
     kwOffset,
     kwOn,
-    kwOnly,  // a provider's
     kwOr,
     kwOrder,
-    kwOuter = 138,
-    kwRelease = 143,
+    kwOuter,
+    kwRelease,
     kwReturning,
     kwRight,
     kwRollback,
@@ -56,11 +55,16 @@ enum SqlKeyword : int {
     kwWhere,
     kwWith,
     kwValues,
-    kwConflict = 163,
+    kwConflict,
     kwFirst,
-    kwExcept = 1003,     // a provider's
-    kwIntersect = 1013,  // a provider's
+    kwExcept,
+    kwIntersect,
+    kwOnly,
 };
+inline constexpr std::string_view SqlWords =
+    "ALL AND AS ASC BEGIN BY CASE COMMIT DELETE DESC DISTINCT ELSE END EXECUTE FETCH FOR FROM FULL GROUP HAVING INNER INSERT "
+    "INTO IS JOIN LEFT LIMIT LOCK MINUS NOT OFFSET ON OR ORDER OUTER RELEASE RETURNING RIGHT ROLLBACK SAVEPOINT SELECT SET THEN "
+    "TO TRANSACTION UNION UPDATE WHEN WHERE WITH VALUES CONFLICT FIRST EXCEPT INTERSECT ONLY";
 
 // The words of a text, with codes that count up.
 template <const std::string_view& Text> constexpr auto ListWords(int firstCode) {
@@ -73,61 +77,8 @@ template <const std::string_view& Text> constexpr auto ListWords(int firstCode) 
     return entries;
 }
 
-inline constexpr auto SqlKeywords = std::to_array<LexemEntry>({
-    {"ALL", kwAll},
-    {"AND", kwAnd},
-    {"AS", kwAs},
-    {"ASC", kwAsc},
-    {"BEGIN", kwBegin},
-    {"BY", kwBy},
-    {"CASE", kwCase},
-    {"COMMIT", kwCommit},
-    {"DELETE", kwDelete},
-    {"DESC", kwDesc},
-    {"DISTINCT", kwDistinct},
-    {"ELSE", kwElse},
-    {"END", kwEnd},
-    {"EXECUTE", kwExecute},
-    {"FETCH", kwFetch},
-    {"FOR", kwFor},
-    {"FROM", kwFrom},
-    {"FULL", kwFull},
-    {"GROUP", kwGroup},
-    {"HAVING", kwHaving},
-    {"INNER", kwInner},
-    {"INSERT", kwInsert},
-    {"INTO", kwInto},
-    {"IS", kwIs},
-    {"JOIN", kwJoin},
-    {"LEFT", kwLeft},
-    {"LIMIT", kwLimit},
-    {"LOCK", kwLock},
-    {"MINUS", kwMinus},
-    {"NOT", kwNot},
-    {"OFFSET", kwOffset},
-    {"ON", kwOn},
-    {"OR", kwOr},
-    {"ORDER", kwOrder},
-    {"OUTER", kwOuter},
-    {"RELEASE", kwRelease},
-    {"RETURNING", kwReturning},
-    {"RIGHT", kwRight},
-    {"ROLLBACK", kwRollback},
-    {"SAVEPOINT", kwSavepoint},
-    {"SELECT", kwSelect},
-    {"SET", kwSet},
-    {"THEN", kwThen},
-    {"TO", kwTo},
-    {"TRANSACTION", kwTransaction},
-    {"UNION", kwUnion},
-    {"UPDATE", kwUpdate},
-    {"WHEN", kwWhen},
-    {"WHERE", kwWhere},
-    {"WITH", kwWith},
-    {"VALUES", kwValues},
-    {"CONFLICT", kwConflict},
-    {"FIRST", kwFirst},
-});
+inline constexpr auto SqlKeywords = ListWords<SqlWords>(kwAll);
+static_assert(SqlKeywords.back().Code == kwOnly);
 
 inline constexpr auto SqlSymbols = std::to_array<LexemEntry>({
     {"(", syOpen},
