@@ -10,7 +10,7 @@
 #include "pg/statement/Refusal.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/values/TypeCodes.h"
-#include "runtime/Number.h"
+#include "runtime/Text.h"
 
 using enum MarkerPlace;
 
@@ -27,15 +27,12 @@ bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
 }
 
 // The text with each of these markers in the place of the sum around it.
-std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::span<const std::size_t> params,
-                        bool replacesAll) {
+std::string ReplaceSums(const ParsedSql& sql, std::span<const std::size_t> params) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
     std::size_t copied = 0;
     for (const auto& marker : sql.Markers) {
-        const std::size_t param = marker.Number - 1;
-        if (marker.Start < copied || !std::ranges::binary_search(params, param)) continue;
-        if (!replacesAll && !IsSum(sql.Places[param], kinds[param])) continue;
+        if (marker.Start < copied || !std::ranges::binary_search(params, marker.Number - 1)) continue;
         const auto [first, end] = FindSum(lexems.FindAt(marker.Start));
         const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
         if (isInAnother || IsArgument(*first, *end)) continue;
@@ -48,24 +45,23 @@ std::string ReplaceSums(const ParsedSql& sql, const ParameterTypes& kinds, std::
 // (a, b) OVERLAPS (:a, :b) as a IN (:a, :b), for these are moments like a.
 std::string ReplacePeriods(const std::string& text, bool hasEscapes, std::span<const std::size_t> params) {
     const SqlLexems lexems(text, false, hasEscapes);
+    const PlainStatement statement(text, hasEscapes);
     std::string replaced;
     std::size_t copied = 0;
     for (const auto& lexem : lexems) {
         if (!lexem.IsOneOf({"OVERLAPS"}) || lexem.Behind->Code != syOpen) continue;
         const auto &left = *lexem.Before->Bracket, &right = *lexem.Behind, &before = *left.Before;
-        const auto& item = left.Behind->Text == "$" ? *right.Behind : *left.Behind;
-        const auto* end = &item;
-        while (!end->IsOneOf({syComma, syClose, lkEnd}) || end->Bracket != item.Bracket) end = end->Behind;
         std::string markers;
-        for (const auto* marker = &left; marker != right.End; marker = marker->Behind) {
-            if (marker->Text != "$") continue;
-            const auto number = marker->Behind->Text;
-            if (!std::ranges::binary_search(params, TryParseDecimal<std::size_t>(number).value_or(0) - 1)) continue;
-            markers.append(markers.empty() ? "$" : ", $").append(number);
+        for (const auto& marker : statement.Markers) {
+            const bool isInside = marker.Start > left.Start && marker.Start < right.End->Start;
+            if (isInside && std::ranges::binary_search(params, marker.Number - 1))
+                AddToList(markers, '$' + std::to_string(marker.Number));
         }
-        if (markers.empty() || item.Text == "$") continue;
+        const auto& row = left.Behind->Text == "$" ? right : left;
+        const auto start = row.Behind->Start;
+        if (markers.empty() || text[start] == '$') continue;
         replaced.append(text, copied, before.Start + before.Text.size() - copied).append(" ");
-        replaced.append(text, item.Start, end->Start - item.Start).append(" IN (" + markers + ")");
+        replaced.append(text, start, row.Next->Start - start).append(" IN (" + markers + ")");
         copied = right.End->Start + 1;
     }
     return replaced.append(text, copied);
@@ -117,46 +113,50 @@ void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTyp
 
 std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, bool isRefused) {
     const auto& sql = describer.Sql;
-    const auto asked = FindInSums(sql, known.Kinds, isRefused);
+    const auto& kinds = known.Kinds;
+    auto& types = known.DeclaredTypes;
+    auto asked = FindInSums(sql, kinds, isRefused);
     if (asked.empty()) return std::nullopt;
-    auto types = known.DeclaredTypes;
-    const auto ask = [&](const auto& params, bool replacesAll) {
-        const auto text = ReplacePeriods(ReplaceSums(sql, known.Kinds, params, replacesAll), sql.HasEscapes, params);
-        const auto declared = std::exchange(types, ParameterTypes(types.size(), oidText));  // what is gone takes any type
+    ParameterTypes declared;  // in the question
+    const auto ask = [&](const ParameterTypes& others, std::span<const std::size_t> sums) {
+        const auto text = ReplacePeriods(ReplaceSums(sql, sums), sql.HasEscapes, asked);
+        declared.assign(types.size(), oidText);  // what is gone takes any type
         for (const auto& marker : PlainStatement(text, sql.HasEscapes).Markers) {
             const auto param = marker.Number - 1;
-            if (param < types.size()) types[param] = std::ranges::binary_search(params, param) ? 0 : declared[param];
+            if (param < types.size()) declared[param] = std::ranges::binary_search(asked, param) ? 0 : others[param];
         }
-        return describer.TryDescribing(types, &text);
+        return describer.TryDescribing(declared, &text);
     };
-    auto description = ask(asked, false);
+    auto sums = asked;
+    std::erase_if(sums, [&](auto param) { return !IsSum(sql.Places[param], kinds[param]); });
+    auto description = ask(types, sums);
     bool isClear = description.has_value();
     if (!isClear && IsAboutTypes(describer.GetRefusal().ErrorCode)) {
         // Another value may be refused with its type, and beside an interval the server takes a moment for one.
         isRefused = true;
-        types.assign(types.size(), 0);
-        description = ask(FindInSums(sql, known.Kinds, isRefused), true);
+        asked = FindInSums(sql, kinds, isRefused);
+        description = ask(ParameterTypes(types.size()), asked);
     }
     // A statement such as CREATE VIEW takes no values.
     if (!description || description->ParamTypes.size() != types.size()) return std::nullopt;
 
     auto& inferred = description->ParamTypes;
     bool hasDays = false;
-    for (const auto param : FindInSums(sql, known.Kinds, isRefused, inferred)) {
-        const auto type = types[param] != oidText ? ChooseType(sql.Places[param], known.Kinds[param], inferred[param]) : 0;
-        if (type != 0) known.DeclaredTypes[param] = type;
+    for (const auto param : FindInSums(sql, kinds, isRefused, inferred)) {
+        const auto type = ChooseType(sql.Places[param], kinds[param], inferred[param]);
+        if (type != 0) types[param] = type;
         hasDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
     }
-    if (hasDays) DeclareDays(sql, known.Kinds, known.DeclaredTypes);
+    if (hasDays) DeclareDays(sql, kinds, types);
     for (const auto param : asked) {
         const auto& place = sql.Places[param];
-        const auto type = known.DeclaredTypes[param];
+        const auto type = types[param];
         const bool isSure = type == oidDate || IsNumberType(type) || (IsTimeStamp(type) && place.Kind == Operand);
-        isClear &= IsSum(place, known.Kinds[param]) ? place.IsBesideConstants && isSure : type == inferred[param];
+        isClear &= IsSum(place, kinds[param]) ? place.IsBesideConstants && isSure : type == inferred[param];
     }
-    for (std::size_t i = 0; i < inferred.size(); ++i) {
-        isClear &= known.DeclaredTypes[i] != 0 || types[i] != oidText;  // which was gone
-        if (known.DeclaredTypes[i] != 0) inferred[i] = known.DeclaredTypes[i];
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        isClear &= types[i] != 0 || declared[i] != oidText;  // which was gone
+        if (types[i] != 0) inferred[i] = types[i];
     }
     return isClear ? description : std::nullopt;
 }

@@ -172,33 +172,30 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
     if (kind == 0 && names_[param] != 0 && type != names_[param] && type != oidText && type != oidUnknown) return names_[param];
     if (kind == 0 && type == names_[param]) return oidText;
-    if (type == 0) return kind == 0 ? std::uint32_t{oidText} : TypeOfKind(kind);
+    if (type == 0) return TypeOfKind(kind);
     if (type == oidTimeStampTZ && kind == oidDate) return oidDate;  // to which a column adds days
     return IsFloat(param) ? oidNumeric : oidUnknown;
 }
 
 // What changes together: values of one kind in a list, and in rows those of one column.
 std::map<TypeFinder::ListKey, TypeFinder::Params> TypeFinder::FindLists() const {
-    constexpr std::string_view blanks = " \t\r\n,";
-    const std::string_view text = sql_.Text;
     std::map<ListKey, Params> lists;
     int number = 0, column = 0;
     bool hasColumns = false;
     std::size_t end = 0;  // of the marker before
-    std::optional<MarkerPlace> last;
+    MarkerPlace last{};
     for (const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const std::size_t param = marker.Number - 1;
         const auto place = rules_.GetPlace(param).Kind;
-        const auto between = text.substr(end, marker.Start - end);
+        const auto between = std::string_view(sql_.Text).substr(end, marker.Start - end);
         end = marker.End;
         if (std::exchange(last, place) != place || !IsInList(between)) {
             ++number;
-            column = 0;
-            hasColumns = !rules_.IsLeftToServer(param) && !text.substr(0, marker.Start).ends_with('[');
+            hasColumns = !rules_.IsLeftToServer(param) && !between.ends_with('[');
         }
-        column = !hasColumns ? 0 : between.find_first_not_of(blanks) == text.npos ? column + 1 : 1;
-        lists[{number, column, types_[param], kinds_[param]}].push_back(param);
+        column = Trim(between) == "," ? column + 1 : 1;
+        lists[{number, hasColumns ? column : 0, types_[param], kinds_[param]}].push_back(param);
     }
     return lists;
 }
