@@ -1,7 +1,5 @@
 #include "pg/statement/SumTypes.h"
 
-#include <algorithm>
-#include <span>
 #include <string>
 #include <utility>
 
@@ -16,9 +14,6 @@ using enum MarkerPlace;
 
 namespace {
 
-// A difference of moments is none.
-bool IsSum(const SqlPlace& place, std::uint32_t kind) { return place.IsInSum && (kind == 0 || !place.IsDifference); }
-
 // Of a function, which may mean it in another way than the column.
 bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
     const auto& name = *first.Bracket->Before;
@@ -27,12 +22,12 @@ bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
 }
 
 // The text with each of these markers in the place of the sum around it.
-std::string ReplaceSums(const ParsedSql& sql, std::span<const std::size_t> params) {
+std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& params) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
     std::size_t copied = 0;
     for (const auto& marker : sql.Markers) {
-        if (marker.Start < copied || !std::ranges::binary_search(params, marker.Number - 1)) continue;
+        if (marker.Start < copied || !params.contains(marker.Number - 1)) continue;
         const auto [first, end] = FindSum(lexems.FindAt(marker.Start));
         const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
         if (isInAnother || IsArgument(*first, *end)) continue;
@@ -43,7 +38,7 @@ std::string ReplaceSums(const ParsedSql& sql, std::span<const std::size_t> param
 }
 
 // (a, b) OVERLAPS (:a, :b) as a IN (:a, :b), for these are moments like a.
-std::string ReplacePeriods(const std::string& text, bool hasEscapes, std::span<const std::size_t> params) {
+std::string ReplacePeriods(const std::string& text, bool hasEscapes, const std::set<std::size_t>& params) {
     const SqlLexems lexems(text, false, hasEscapes);
     const PlainStatement statement(text, hasEscapes);
     std::string replaced;
@@ -54,8 +49,7 @@ std::string ReplacePeriods(const std::string& text, bool hasEscapes, std::span<c
         std::string markers;
         for (const auto& marker : statement.Markers) {
             const bool isInside = marker.Start > left.Start && marker.Start < right.End->Start;
-            if (isInside && std::ranges::binary_search(params, marker.Number - 1))
-                AddToList(markers, '$' + std::to_string(marker.Number));
+            if (isInside && params.contains(marker.Number - 1)) AddToList(markers, '$' + std::to_string(marker.Number));
         }
         const auto& row = left.Behind->Text == "$" ? right : left;
         const auto start = row.Behind->Start;
@@ -80,13 +74,14 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
 
 }  // namespace
 
-std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused,
-                                    const ParameterTypes& inferred) {
-    std::vector<std::size_t> params;
+std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused,
+                                 const ParameterTypes& inferred) {
+    std::set<std::size_t> params;
     if (sql.HasDollarMarkers) return params;  // another text runs
-    std::vector<bool> isCompared(sql.Params.size());
-    for (std::size_t i = 0; i < sql.Places.size(); ++i)
-        isCompared[sql.Bound[i]] = isCompared[sql.Bound[i]] || sql.Places[i].Kind == Compared;
+    std::set<int> compared;                   // names
+    for (std::size_t i = 0; i < sql.Places.size(); ++i) {
+        if (sql.Places[i].Kind == Compared) compared.insert(sql.Bound[i]);
+    }
     bool hasLocal = false, hasDay = false;  // beside columns
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
@@ -94,9 +89,9 @@ std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& 
         const bool isValue = isNaive && (place.Kind == Compared || place.Kind == Expression || place.IsInPeriod);
         hasDay |= isValue && kinds[i] == oidDate;
         hasLocal |= (isValue || place.Kind == Column) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
-        const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && isCompared[sql.Bound[i]]);
+        const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && compared.contains(sql.Bound[i]));
         const bool isText = kinds[i] == 0 && place.IsInSum && isAsked;
-        if (isText || (isNaive && (place.IsInSum || place.Kind == Operand || place.IsInPeriod))) params.push_back(i);
+        if (isText || (isNaive && (place.IsInSum || place.Kind == Operand || place.IsInPeriod))) params.insert(i);
     }
     std::erase_if(params, [&](auto param) {
         const bool takesDays = kinds[param] == oidDate && sql.Places[param].Kind == Alone;
@@ -118,17 +113,19 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     auto asked = FindInSums(sql, kinds, isRefused);
     if (asked.empty()) return std::nullopt;
     ParameterTypes declared;  // in the question
-    const auto ask = [&](const ParameterTypes& others, std::span<const std::size_t> sums) {
+    const auto ask = [&](const ParameterTypes& others, const std::set<std::size_t>& sums) {
         const auto text = ReplacePeriods(ReplaceSums(sql, sums), sql.HasEscapes, asked);
         declared.assign(types.size(), oidText);  // what is gone takes any type
         for (const auto& marker : PlainStatement(text, sql.HasEscapes).Markers) {
             const auto param = marker.Number - 1;
-            if (param < types.size()) declared[param] = std::ranges::binary_search(asked, param) ? 0 : others[param];
+            if (param < types.size()) declared[param] = asked.contains(param) ? 0 : others[param];
         }
         return describer.TryDescribing(declared, &text);
     };
     auto sums = asked;
-    std::erase_if(sums, [&](auto param) { return !IsSum(sql.Places[param], kinds[param]); });
+    std::erase_if(sums, [&](auto param) {  // a difference of moments is none
+        return !sql.Places[param].IsInSum || (kinds[param] != 0 && sql.Places[param].IsDifference);
+    });
     auto description = ask(types, sums);
     bool isClear = description.has_value();
     if (!isClear && IsAboutTypes(describer.GetRefusal().ErrorCode)) {
@@ -149,10 +146,10 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     }
     if (hasDays) DeclareDays(sql, kinds, types);
     for (const auto param : asked) {
-        const auto& place = sql.Places[param];
         const auto type = types[param];
+        const auto& place = sql.Places[param];
         const bool isSure = type == oidDate || IsNumberType(type) || (IsTimeStamp(type) && place.Kind == Operand);
-        isClear &= IsSum(place, kinds[param]) ? place.IsBesideConstants && isSure : type == inferred[param];
+        isClear &= sums.contains(param) ? place.IsBesideConstants && isSure : type == inferred[param];
     }
     for (std::size_t i = 0; i < types.size(); ++i) {
         isClear &= types[i] != 0 || declared[i] != oidText;  // which was gone

@@ -2,7 +2,7 @@
 
 #include <cstddef>
 #include <optional>
-#include <vector>
+#include <set>
 
 #include "pg/protocol/Request.h"
 #include "pg/session/KnownStatements.h"
@@ -15,8 +15,8 @@ class TextDescriber;
 
 // The values that this may concern, by their kinds. isRefused: the text was, so a text may be meant that is added to a column.
 // inferred: what the server takes the markers for, when that is known.
-std::vector<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused = false,
-                                    const ParameterTypes& inferred = {});
+std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused = false,
+                                 const ParameterTypes& inferred = {});
 
 // In at >= :day AND at < :day + 7 both ends are dates.
 void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types);

@@ -74,9 +74,7 @@ std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const P
     const char status = protocol.TransactionStatus();
     const bool isTrial = status == 'T';
     const auto& text = other ? *other : text_;
-    const auto isAboutTypes = [&] {  // or about the syntax of the other text, whose names are right
-        return IsAboutTypes(refusal_->ErrorCode) || (other && refusal_->ErrorCode == "42601");
-    };
+    bool isAboutTypes = false;  // or about the syntax of the other text, whose names are right
     try {
         if (isTrial) request_->Prelude(BeginTrial);
         for (const auto& types : declaredTypes.first(declaredTypes.size() - 1)) {
@@ -93,13 +91,14 @@ std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const P
     } catch (const EPgError& error) {
         refusal_ = error;
         refusal_->Position -= static_cast<int>(text_.size() - Sql.Text.size());  // a DECLARE in front
-        if (!isAboutTypes() && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
+        isAboutTypes = IsAboutTypes(error.ErrorCode) || (other && error.ErrorCode == "42601");
+        if (!isAboutTypes && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();
         result_.Restart();
         if (!UndoAttempt(protocol, status, isTrial)) throw;
     }
     Begin();
     // What is wrong in itself ends the transaction, and frees its locks.
-    if (!isAboutTypes()) request_->Describe(text, declaredTypes.back());
+    if (!isAboutTypes) request_->Describe(text, declaredTypes.back());
     return {};
 }

@@ -1,7 +1,6 @@
 #include "pg/statement/TypeFinder.h"
 
 #include <algorithm>
-#include <deque>
 #include <list>
 #include <map>
 #include <string_view>
@@ -58,11 +57,13 @@ public:
 private:
     using Params = std::vector<std::size_t>;
     using ListKey = std::tuple<int, int, std::uint32_t, std::uint32_t>;  // number of the list, column in it, type and kind
+    // Of the value that changes: is elsewhere than the error, how unlikely it is to be meant, stands before a call, characters
+    // in between, stands before the place.
+    using Distance = std::tuple<bool, int, bool, std::size_t, bool>;
 
-    StatementDescription AskAgain();
     ParameterTypes AskAboutNames();
     std::map<ListKey, Params> FindLists() const;
-    std::deque<ParameterTypes> FindOthers(const EPgError& refusal) const;
+    std::map<Distance, ParameterTypes> FindOthers(const EPgError& refusal) const;
     bool IsFloat(std::size_t param) const;
     std::uint32_t GetNext(std::size_t param) const;
 
@@ -82,7 +83,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         if (const auto description = describer_.TryDescribing(types_)) return *description;
         refusal = describer_.GetRefusal();
     }
-    auto first = types_;  // those of the first error at this place
+    auto first = types_;  // those of the first error at this place, or that the text has taken
     DeclareInSums(describer_, known_, true);
     if (types_ != first) return Settle({});
     if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
@@ -90,10 +91,15 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
-        types_ = others.front();
-        others.pop_front();
-        if (const auto description = describer_.TryDescribing(types_))
-            return FindInSums(sql_, kinds_).empty() ? *description : AskAgain();
+        types_ = others.extract(others.begin()).mapped();
+        if (const auto description = describer_.TryDescribing(types_)) {
+            if (FindInSums(sql_, kinds_).empty()) return *description;
+            // As long as the text was refused, the server told nothing of its sums.
+            first = types_;
+            DeclareInSums(describer_, known_, false);
+            if (const auto last = describer_.TryDescribing(types_)) return *last;
+            break;
+        }
         const auto& error = describer_.GetRefusal();
         if (!IsOther(error, *refusal)) continue;
         if (error.Position != refusal->Position) first = types_;
@@ -101,15 +107,6 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         others = FindOthers(error);
     }
     types_ = first;
-    return describer_.Describe(types_);
-}
-
-// As long as the text was refused, the server told nothing of its sums.
-StatementDescription TypeFinder::AskAgain() {
-    const auto settled = types_;
-    DeclareInSums(describer_, known_, false);
-    if (const auto description = describer_.TryDescribing(types_)) return *description;
-    types_ = settled;
     return describer_.Describe(types_);
 }
 
@@ -201,7 +198,7 @@ std::map<TypeFinder::ListKey, TypeFinder::Params> TypeFinder::FindLists() const 
 }
 
 // The same types but for the values that the error may mean, the likeliest first.
-std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const {
+std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const {
     const std::string_view message = refusal.what();
     const auto isAbout = [&](std::string_view type) { return message.find(type) != message.npos; };
     const bool isAboutFloats = isAbout("double precision"), isAboutWhole = isAbout("integer") || isAbout("bigint");
@@ -212,8 +209,8 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
     const bool isOperator = refusal.ErrorCode != "42804";          // or a function
     const bool isCall = isOperator && IsLetter(sql_.Text[place]);  // which takes what stands behind its name
 
-    // Is elsewhere, how unlikely it is to be meant, stands before a call, characters, stands before the place.
-    std::map<std::tuple<bool, int, bool, std::size_t, bool>, Params> suspects;
+    std::map<Distance, ParameterTypes> others;
+    auto all = types_;
     for (const auto& [key, params] : FindLists()) {
         const auto param = params.front();
         // What has just been declared is meant, or a float. As long as nothing was taken, others may have passed for texts, and
@@ -224,18 +221,13 @@ std::deque<ParameterTypes> TypeFinder::FindOthers(const EPgError& refusal) const
         if (isAboutFloats) rank = !IsFloat(param);
         const auto start = findMarker(static_cast<int>(param) + 1)->Start;
         const auto characters = std::max(start, place) - std::min(start, place);
-        suspects[{characters > 0, rank, isCall && start < place, characters, start < place}] = params;
+        auto& types = others[{characters > 0, rank, isCall && start < place, characters, start < place}] = types_;
+        for (const auto each : params)
+            types[each] = all[each] = isAboutFloats && IsFloat(each) ? std::uint32_t{oidNumeric} : GetNext(each);
+        if (types[param] == oidDate) DeclareDays(sql_, kinds_, types);
     }
-    std::deque<ParameterTypes> others;
-    auto all = types_;
-    for (const auto& [distance, params] : suspects) {
-        others.push_back(types_);
-        for (const auto param : params)
-            others.back()[param] = all[param] = isAboutFloats && IsFloat(param) ? std::uint32_t{oidNumeric} : GetNext(param);
-        if (others.back()[params[0]] == oidDate) DeclareDays(sql_, kinds_, others.back());
-    }
-    others.push_back(all);  // at once, as in (code, day) IN ((5, :a), (6, :b))
-    std::erase(others, types_);
+    others[{true, 3, false, 0, false}] = all;  // when none of them is enough, as in (code, day) IN ((5, :a), (6, :b))
+    std::erase_if(others, [this](const auto& other) { return other.second == types_; });
     return others;
 }
 
