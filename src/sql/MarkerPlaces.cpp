@@ -18,9 +18,18 @@ bool IsName(const SqlLexem& lexem) {
 // A name in front of the bracket takes what is in it.
 bool IsCall(const SqlLexem& bracket) { return IsName(*bracket.Before); }
 
-// CASE and such functions return one of their items.
+// CASE and such functions return one of their items. A schema may have others of these names.
 bool IsChoice(const SqlLexem& bracket) {
-    return bracket.Code == kwCase || bracket.Before->IsOneOf({"coalesce", "greatest", "least"});
+    const auto& name = *bracket.Before;
+    return bracket.Code == kwCase || (name.IsOneOf({"coalesce", "greatest", "least"}) && name.Before->Code != syDot);
+}
+
+// Where the outermost choice begins of which a value or its sum may be the result as it is. The value itself if there is none.
+const SqlLexem& FindChoice(const SqlLexem& value) {
+    const auto &border = *value.Border, &bracket = *value.Bracket;
+    const bool isItem = border.IsOneOf({syOpen, syComma, kwThen, kwElse}) && border.Next->Code != ComparisonCode;
+    if (!isItem || !IsChoice(bracket) || bracket.End->Behind->IsOneOf({"::", "AT"})) return value;
+    return FindChoice(bracket.Code == kwCase ? bracket : *bracket.Before);
 }
 
 // The first of the brackets that are only around a marker, if any: (:a) is still the marker.
@@ -49,23 +58,29 @@ bool HasType(const SqlLexem& lexem) {
 class PlaceFinder {
 public:
     explicit PlaceFinder(const SqlLexem& marker)
-        : marker_(marker), before_(*marker.Before), behind_(*marker.End->Behind), value_(FindValue()), other_(FindOther()) {}
+        : marker_(marker),
+          before_(*marker.Before),
+          behind_(*marker.End->Behind),
+          choice_(FindChoice(marker)),
+          value_(FindValue()),
+          other_(FindOther()) {}
 
     SqlPlace Find() const {
         const auto kind = FindKind();
-        return {kind,           IsExact(kind), IsInSum(), IsDifference(), IsJoined(), IsBesideConstants(),
-                IsLikeColumn(), IsInPeriod(),  IsZoned()};
+        return {kind,       IsExact(kind),       IsInSum(),      IsDifference(),
+                IsJoined(), IsBesideConstants(), IsLikeColumn(), IsLikeValue(kind)};
     }
 
 private:
     MarkerPlace FindKind() const {
         if (behind_.Code == syColon || (behind_.Code == kwAs && before_.Before->IsOneOf({"CAST"})))
-            return behind_.Behind->IsOneOf({"regclass"}) ? Column : Cast;  // which the cast of a text would not read as a number
+            return behind_.Behind->IsOneOf({"bit", "oid", "regclass"}) ? Alone : Cast;  // '10'::bit(4) is not 10::bit(4)
         // AT TIME ZONE does what a function does, before anything is added.
         if (behind_.IsOneOf({"AT"}) || before_.IsOneOf({"ZONE"})) return Argument;
         if (IsCalculated()) return !HasTypes() ? Alone : IsReckoned() ? Argument : Operand;
         if (before_.Text == "@>" || behind_.Text == "<@") return Expression;  // an item may be of another type than the range
         if (before_.Code == lkSymbol || behind_.Code == lkSymbol) return Operand;
+        if (IsChosen()) return FindArgument();
         if (behind_.IsBorder() && IsStored()) return Column;
         if (HasType(other_)) return IsReckoned() ? Argument : Compared;
         if (behind_.IsOneOf({"IS"}) && other_.IsOneOf({"NULL"})) return Anything;
@@ -88,9 +103,11 @@ private:
 
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
-        const bool isLikeSum = IsStored() || IsCastToMoment() || IsInPeriod() || (HasType(other_) && !IsReckoned());
-        return IsCalculated() && !IsBeside({"/", "%", "^"}) && (IsFactor() || (isLikeSum && before_.Text != "-"));
+        return IsCalculated() && !IsBeside({"/", "%", "^"}) &&
+               (IsFactor() || ((IsBesideColumn() || IsCastToMoment()) && before_.Text != "-"));
     }
+    bool IsLikeValue(MarkerPlace place) const { return IsBound() || (place == Alone && IsChosen() && IsBesideColumn()); }
+    bool IsBesideColumn() const { return IsStored() || IsBound() || (HasType(other_) && !IsReckoned()); }
     bool IsFactor() const {  // of a column: a * (1 + :a)
         const auto &bracket = *marker_.Bracket, &before = *bracket.Before, &behind = *bracket.End->Behind;
         const bool hasColumn = (before.Text == "*" && IsName(*before.Before)) || (behind.Text == "*" && IsName(*behind.Behind));
@@ -101,9 +118,11 @@ private:
         const bool isCast = end.Code == kwAs || sign.Code == syColon;
         return isCast && marker_.Border == marker_.Bracket && sign.Behind->IsOneOf({"date", "timestamp", "timestamptz"});
     }
-    bool IsInPeriod() const {
-        const auto& bracket = FindCall();
-        return bracket.Before->IsOneOf({"OVERLAPS"}) || bracket.End->Behind->IsOneOf({"OVERLAPS"});
+    bool IsBound() const {  // of a period or range
+        const auto &bracket = *choice_.Bracket, &before = *bracket.Before, &behind = *bracket.End->Behind;
+        if (behind_.IsOneOf({"::", "AT"})) return false;
+        if (before.IsOneOf({"OVERLAPS"})) return before.Before->Bracket->HasTypes;
+        return behind.IsOneOf({"OVERLAPS"}) ? behind.Behind->HasTypes : before.IsOneOf({"tsrange", "tstzrange"});
     }
     bool IsLikeColumn() const {
         if (!IsInSum() || !IsName(other_)) return false;
@@ -114,10 +133,9 @@ private:
         }
         return other_.Bracket == end->Bracket;
     }
-    bool IsZoned() const { return FindCall().Before->IsOneOf({"tstzrange"}); }
     bool IsDifference() const {
         const auto& right = *behind_.Behind;
-        return behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"});
+        return before_.Text == "-" || (behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"}));
     }
     bool IsJoined() const {
         const bool isBehindText = before_.Text == "||" && before_.Before->Code == lkString;
@@ -135,14 +153,7 @@ private:
         return IsCalculated() && markers == 1;
     }
 
-    // The bracket whose item the marker is, or may be. With a cast or AT TIME ZONE it is none.
-    const SqlLexem& FindCall() const {
-        if (behind_.IsOneOf({"::", "AT"})) return none_;
-        const auto* bracket = marker_.Bracket;
-        while (IsChoice(*bracket)) bracket = bracket->Bracket;
-        return *bracket;
-    }
-
+    bool IsChosen() const { return &choice_ != &marker_; }
     bool IsBeside(std::initializer_list<std::string_view> signs) const {
         return before_.IsOneOf(signs) || behind_.IsOneOf(signs);
     }
@@ -173,7 +184,7 @@ private:
                border.Next->Code != ComparisonCode;
     }
     const SqlLexem& FindValue() const {
-        const auto* value = &marker_;
+        const auto* value = &choice_;
         while (IsItem(*value)) value = value->Bracket;
         return *value;
     }
@@ -213,13 +224,14 @@ private:
         const auto& name = isQualified ? bracket : *bracket.Before;
         const bool isItem = bracket.Code != kwCase || before_.IsOneOf({kwThen, kwElse});
         if (IsChoice(bracket) || name.IsOneOf({"ARRAY"})) return isItem && !bracket.HasTypes ? Alone : Expression;
-        if (name.IsOneOf({"nullif"}) && behind_.Behind->Code == lkString) return Cast;  // to a text
-        if (bracket.Code != syOpen || name.IsOneOf({"in", "any", "some", "nullif", "over"})) return Expression;
+        if (name.IsOneOf({"nullif"}) && behind_.Behind->Text == "''") return Cast;  // to a text
+        if (bracket.Code != syOpen || name.IsOneOf({"in", "any", "some", "nullif", "over", "tsrange", "tstzrange"}))
+            return Expression;
         if (name.IsOneOf({"concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
                           "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
             return Anything;
         }
-        const bool isSecond = before_.IsOneOf({syComma, kwFrom});
+        const bool isSecond = before_.IsOneOf({syComma, kwFrom}) && before_.Border == &bracket;
         return isSecond && name.IsOneOf({"date_trunc", "date_part", "extract"}) ? Moment : Argument;
     }
 
@@ -227,15 +239,16 @@ private:
     const SqlLexem& marker_;  // with the brackets that are only around it
     const SqlLexem& before_;
     const SqlLexem& behind_;
-    const SqlLexem& value_;  // the marker, or the row in which it stands
-    const SqlLexem& other_;  // what it is compared with or put into
+    const SqlLexem& choice_;  // the marker, or the CASE or coalesce of which it may be the result
+    const SqlLexem& value_;   // the same, or the row in which it stands
+    const SqlLexem& other_;   // what it is compared with or put into
 };
 
 }  // namespace
 
 SqlPlace FindPlace(const SqlLexem& marker) { return PlaceFinder(WithBrackets(marker)).Find(); }
 
-SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(marker).Border); }
+SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*FindChoice(WithBrackets(marker)).Border); }
 
 const SqlLexem& FindClause(const SqlLexem& lexem) {
     const auto* around = &lexem;

@@ -15,19 +15,18 @@ enum class MarkerPlace : std::uint8_t {
     Operand,     // a + :a, a || :a
     Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone
     Moment,      // the same where a text can only be a moment: date_trunc('month', :a), extract(dow FROM :a)
-    Expression,  // any other part of one: coalesce(a, :a), :a = :b, a @> :a
+    Expression,  // any other part of one: coalesce(a, :a), :a = :b, a @> :a, tsrange(:a, :b)
 };
 
 struct SqlPlace {
     MarkerPlace Kind = MarkerPlace::Expression;
     bool IsExact = false;            // no float8 is taken there: a % :a, round(a * :a, 2), mod(a, :a)
     bool IsInSum = false;            // which is compared, stored or cast as a whole, or a factor: a < :a + 7, a * (1 + :a)
-    bool IsDifference = false;       // perhaps of two moments: :a - b
+    bool IsDifference = false;       // perhaps of two moments: :a - b, b - :a
     bool IsJoined = false;           // a || :a, which may be arrays
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
     bool IsLikeColumn = false;       // the sum is compared with a column: a < :a + b
-    bool IsInPeriod = false;         // (a, b) OVERLAPS (:a, coalesce(:b, 'infinity'))
-    bool IsZoned = false;            // tstzrange(:a, :a + b)
+    bool IsLikeValue = false;        // beside a column, but not for the server: a < coalesce(:a, :b), (a, b) OVERLAPS (:a, :b)
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
@@ -36,7 +35,7 @@ SqlPlace FindPlace(const SqlLexem& marker);
 // The first lexeme of a sum, and what stands behind it.
 using SqlSum = std::pair<const SqlLexem*, const SqlLexem*>;
 
-// The sum around the $ of a marker $1.
+// The sum around the $ of a marker $1, or around the choice of which that is an item: coalesce(:a, :b + c).
 SqlSum FindSum(const SqlLexem& marker);
 
 // The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between.

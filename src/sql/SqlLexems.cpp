@@ -92,6 +92,7 @@ int SqlLexems::ReadOperator(TPgParser& lexer) const {
 // Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
 void SqlLexems::Add(int code) {
     if (code == kwNot || ((code == kwDistinct || code == kwFrom) && lexems_.back().IsOneOf({"IS"}))) return;
+    if (lexems_.back().IsOneOf({"BETWEEN"}) && next_.IsOneOf({"SYMMETRIC", "ASYMMETRIC"})) return;
     if (code == syOpen && lexems_.back().IsOneOf({"ROW"})) lexems_.pop_back();  // the same without that word
     next_.Code = code;
     next_.Before = &lexems_.back();

@@ -501,6 +501,7 @@ class ParameterTypeTest(DatabaseTest):
                   "SELECT substring(name, {}) FROM kinds", "SELECT overloaded({})", "SELECT abs({})", "SELECT to_json({})::text",
                   "SELECT count(*) FROM kinds WHERE ages @> {}", "SELECT count(*) FROM kinds WHERE days @> {}", "SELECT (numbers || {})::text FROM kinds",
                   "SELECT day - {} FROM kinds", "SELECT count(*) FROM kinds WHERE day < {}", "SELECT (price / {})::text FROM kinds",
+                  "SELECT {}::bit(8)", "SELECT {}::oid", "SELECT nullif({}, '5')", "SELECT {} BETWEEN SYMMETRIC '2' AND '10'",
                   "SELECT count(*) FROM kinds WHERE {} BETWEEN {} AND {}", "SELECT a FROM kinds ORDER BY CASE a WHEN 1 THEN {} ELSE {} END",
                   "EXPLAIN (COSTS OFF) SELECT a FROM kinds WHERE a = {}",
                   "UPDATE kinds SET small = CASE a WHEN 1 THEN {} ELSE {} END RETURNING small",

@@ -355,6 +355,22 @@ class TimeTest(DatabaseTest):
                         run()
                         self.assertEqual(psql("SELECT DISTINCT value FROM instants"), expected)
 
+    def test_both_ends_of_a_window_are_reckoned_alike(self):
+        self.set_local_zone("America/New_York")
+        self.cursor.execute("SET TimeZone = 'Asia/Tokyo'")
+        self.addCleanup(self.cursor.execute, "RESET TimeZone")
+        noon = datetime(2024, 7, 1, 12)
+        for kind in "timestamp", "timestamptz":
+            for start in noon, noon.replace(tzinfo=timezone.utc), noon.date():
+                for window in ("at > :a - interval '2 hours' AND at <= :a", "at >= :a AND at < coalesce(:b, :a + interval '2 hours')",
+                               "at >= :a AND at < CASE WHEN at > :a THEN :a + interval '2 hours' ELSE 'infinity' END",
+                               "at >= :a AND at < :a + :span", "(at, interval '30 minutes') OVERLAPS (:a, least(:b, :a + interval '2 hours'))",
+                               "%srange(:a, :a + interval '2 hours') @> at" % kind.replace("timestamp", "ts")):
+                    with self.subTest(window, kind=kind, start=start):
+                        values = {name: value for name, value in (("a", start), ("b", None), ("span", "2 hours")) if ":" + name in window}
+                        hours = "SELECT count(*) FROM generate_series(%s '2024-06-29', '2024-07-04', '1 hour') at WHERE " % kind
+                        self.assertEqual(self.fetch(hours + window, values), 2)
+
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):
             self.assertEqual(run_program("""

@@ -37,7 +37,6 @@ bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == 
 
 std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {
     if (place.IsExact && kind == oidFloat8) return oidNumeric;
-    if (place.IsZoned && kind == oidTimeStamp) return oidTimeStampTZ;  // our local time
     const auto own = TypeOfKind(kind);
     switch (place.Kind) {
         case Column:
@@ -230,7 +229,6 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
         return kind == 0 || IsIntegerType(kind) || (place == Column && IsNumberType(TypeOfKind(kind)));
     };
     if (type == 0 && known.Changes != protocol_.CountChanges() && !isForAnyTable(GetKind(value))) return false;
-    if (type == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;  // a column with a zone would get another moment
     const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
     const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&

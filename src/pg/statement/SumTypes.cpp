@@ -1,9 +1,11 @@
 #include "pg/statement/SumTypes.h"
 
+#include <map>
 #include <string>
 #include <utility>
 
 #include "pg/format/Encoders.h"
+#include "pg/format/OwnTypes.h"
 #include "pg/protocol/PlainStatement.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/TextDescriber.h"
@@ -14,25 +16,31 @@ using enum MarkerPlace;
 
 namespace {
 
+bool IsMoment(std::uint32_t type) { return IsTimeStamp(type) || type == oidDate; }
+
 // Of a function, which may mean it in another way than the column.
 bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
     const auto& name = *first.Bracket->Before;
     return first.Before->IsOneOf({syOpen, syComma}) && end.IsOneOf({syClose, syComma}) && name.IsWord() && !name.IsKeyword() &&
-           !name.IsOneOf({"coalesce", "greatest", "least", "OVERLAPS"});
+           !name.IsOneOf({"OVERLAPS", "tsrange", "tstzrange"});
 }
 
-// The text with each of these markers in the place of the sum around it.
-std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& params) {
+// The text with each of these markers in the place of the sum around it. others: those that are gone with that, and which marker
+// stands there.
+std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& params, std::map<std::size_t, std::size_t>& others) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
-    std::size_t copied = 0;
+    std::size_t copied = 0, last = 0;
     for (const auto& marker : sql.Markers) {
-        if (marker.Start < copied || !params.contains(marker.Number - 1)) continue;
+        const std::size_t param = marker.Number - 1;
+        if (marker.Start < copied) others[param] = last;
+        if (marker.Start < copied || !params.contains(param)) continue;
         const auto [first, end] = FindSum(lexems.FindAt(marker.Start));
         const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
         if (isInAnother || IsArgument(*first, *end)) continue;
         text.append(sql.Text, copied, first->Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
         copied = end->Before->Start + end->Before->Text.size();
+        last = param;
     }
     return text.append(sql.Text, copied);
 }
@@ -62,10 +70,13 @@ std::string ReplacePeriods(const std::string& text, bool hasEscapes, const std::
 }
 
 // What a value is declared as that the server takes for the inferred type in the place of its sum. 0 where that is no matter.
-std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {
-    const bool isDay = kind == 0 ? place.IsBesideConstants : kind == oidDate;
+std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred, bool isRefused) {
+    const bool isDay = kind == 0 ? place.IsBesideConstants : kind == oidDate && !isRefused;
     if (isDay && place.Kind == Alone && IsTimeStamp(inferred)) return oidDate;  // no number is added to a moment
-    if (kind != 0) return inferred == oidTimeStampTZ ? inferred : 0;
+    if (kind != 0) {
+        const auto own = GetOwnType(inferred, kind, true);
+        return own != 0 ? own : inferred;
+    }
     const auto* type = FindBuiltInType(inferred);
     if ((type && type->Kind == PgBuiltInType::Text) || inferred == oidOid) return 0;  // nothing is added to these
     if (inferred == oidFloat4) return oidFloat8;
@@ -82,27 +93,31 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         if (sql.Places[i].Kind == Compared) compared.insert(sql.Bound[i]);
     }
-    bool hasLocal = false, hasDay = false;  // beside columns
+    bool hasMoment = false, hasDay = false;  // beside columns
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
-        const bool isNaive = (kinds[i] == oidTimeStamp || kinds[i] == oidDate) && !place.IsZoned;
-        const bool isValue = isNaive && (place.Kind == Compared || place.Kind == Expression || place.IsInPeriod);
+        const bool isBound = place.IsLikeValue && place.Kind != Alone;
+        const bool isValue = IsMoment(kinds[i]) && (place.Kind == Compared || place.Kind == Expression || isBound);
         hasDay |= isValue && kinds[i] == oidDate;
-        hasLocal |= (isValue || place.Kind == Column) && (inferred.empty() || inferred[i] == oidTimeStampTZ);
+        hasMoment |= (isValue || place.Kind == Column) && (inferred.empty() || IsMoment(inferred[i]));
         const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && compared.contains(sql.Bound[i]));
         const bool isText = kinds[i] == 0 && place.IsInSum && isAsked;
-        if (isText || (isNaive && (place.IsInSum || place.Kind == Operand || place.IsInPeriod))) params.insert(i);
+        const bool isDifference = place.Kind == Operand && place.IsDifference;
+        if (isText || (IsMoment(kinds[i]) && (place.IsInSum || isDifference || place.IsLikeValue))) params.insert(i);
     }
     std::erase_if(params, [&](auto param) {
         const bool takesDays = kinds[param] == oidDate && sql.Places[param].Kind == Alone;
-        return kinds[param] != 0 && !(takesDays ? hasDay : hasLocal);
+        return kinds[param] != 0 && !(takesDays ? hasDay : hasMoment);
     });
     return params;
 }
 
-void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types) {
+void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types, bool areDays) {
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
-        if (kinds[i] == oidDate && (sql.Places[i].Kind == Compared || sql.Places[i].IsInPeriod)) types[i] = oidDate;
+        const auto& place = sql.Places[i];
+        if (kinds[i] != oidDate) continue;
+        if (place.Kind == Compared) types[i] = areDays ? std::uint32_t{oidDate} : 0;
+        if (place.IsLikeValue && areDays) types[i] = oidDate;
     }
 }
 
@@ -113,18 +128,21 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     auto asked = FindInSums(sql, kinds, isRefused);
     if (asked.empty()) return std::nullopt;
     ParameterTypes declared;  // in the question
-    const auto ask = [&](const ParameterTypes& others, const std::set<std::size_t>& sums) {
-        const auto text = ReplacePeriods(ReplaceSums(sql, sums), sql.HasEscapes, asked);
+    std::map<std::size_t, std::size_t> others;
+    const auto ask = [&](const ParameterTypes& known, const std::set<std::size_t>& sums) {
+        others.clear();
+        const auto text = ReplacePeriods(ReplaceSums(sql, sums, others), sql.HasEscapes, asked);
         declared.assign(types.size(), oidText);  // what is gone takes any type
         for (const auto& marker : PlainStatement(text, sql.HasEscapes).Markers) {
             const auto param = marker.Number - 1;
-            if (param < types.size()) declared[param] = asked.contains(param) ? 0 : others[param];
+            if (param < types.size()) declared[param] = asked.contains(param) ? 0 : known[param];
         }
         return describer.TryDescribing(declared, &text);
     };
     auto sums = asked;
     std::erase_if(sums, [&](auto param) {  // a difference of moments is none
-        return !sql.Places[param].IsInSum || (kinds[param] != 0 && sql.Places[param].IsDifference);
+        const auto& place = sql.Places[param];
+        return !place.IsLikeValue && (!place.IsInSum || (kinds[param] != 0 && place.IsDifference));
     });
     auto description = ask(types, sums);
     bool isClear = description.has_value();
@@ -138,18 +156,21 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     if (!description || description->ParamTypes.size() != types.size()) return std::nullopt;
 
     auto& inferred = description->ParamTypes;
+    for (const auto& [param, other] : others) {
+        if (kinds[param] != 0) inferred[param] = inferred[other];
+    }
     bool hasDays = false;
     for (const auto param : FindInSums(sql, kinds, isRefused, inferred)) {
-        const auto type = ChooseType(sql.Places[param], kinds[param], inferred[param]);
+        const auto type = ChooseType(sql.Places[param], kinds[param], inferred[param], isRefused);
         if (type != 0) types[param] = type;
         hasDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
     }
-    if (hasDays) DeclareDays(sql, kinds, types);
+    DeclareDays(sql, kinds, types, hasDays);
     for (const auto param : asked) {
         const auto type = types[param];
         const auto& place = sql.Places[param];
         const bool isSure = type == oidDate || IsNumberType(type) || (IsTimeStamp(type) && place.Kind == Operand);
-        isClear &= sums.contains(param) ? place.IsBesideConstants && isSure : type == inferred[param];
+        isClear &= place.IsInSum && sums.contains(param) ? place.IsBesideConstants && isSure : type == inferred[param];
     }
     for (std::size_t i = 0; i < types.size(); ++i) {
         isClear &= types[i] != 0 || declared[i] != oidText;  // which was gone

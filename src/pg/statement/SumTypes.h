@@ -10,8 +10,9 @@
 
 class TextDescriber;
 
-// at >= :a AND at < :a + interval '1 day' is a whole day. So where one moment without a zone is our local time, because it stands
-// beside a column with a zone, those in sums and periods are, too. A text is a date in day < :a + 7, as it would be in day < :a.
+// at >= :a AND at < :a + interval '1 day' is a whole day. So where one moment stands beside a column, those in sums, periods and
+// choices are understood as the column beside all of that would have them: with our zone or without. A text is a date in
+// day < :a + 7, as it would be in day < :a.
 
 // The values that this may concern, by their kinds. isRefused: the text was, so a text may be meant that is added to a column.
 // inferred: what the server takes the markers for, when that is known.
@@ -19,7 +20,7 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
                                  const ParameterTypes& inferred = {});
 
 // In at >= :day AND at < :day + 7 both ends are dates.
-void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types);
+void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types, bool areDays = true);
 
 // Asks the server what these would be in the place of the whole sum, and notes the types to declare. Returns the description of
 // the text when that is sure by then: a date and an interval make a moment.
