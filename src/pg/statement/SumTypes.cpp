@@ -25,8 +25,7 @@ bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
            !name.IsOneOf({"OVERLAPS", "tsrange", "tstzrange"});
 }
 
-// The text with each of these markers in the place of the sum around it. others: those that are gone with that, and which marker
-// stands there.
+// The text with each of these markers in the place of the sum around it. others: for those that are gone, which one stands there.
 std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& params, std::map<std::size_t, std::size_t>& others) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
@@ -129,13 +128,13 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     if (asked.empty()) return std::nullopt;
     ParameterTypes declared;  // in the question
     std::map<std::size_t, std::size_t> others;
-    const auto ask = [&](const ParameterTypes& known, const std::set<std::size_t>& sums) {
+    const auto ask = [&](const ParameterTypes& sure, const std::set<std::size_t>& sums) {
         others.clear();
         const auto text = ReplacePeriods(ReplaceSums(sql, sums, others), sql.HasEscapes, asked);
         declared.assign(types.size(), oidText);  // what is gone takes any type
         for (const auto& marker : PlainStatement(text, sql.HasEscapes).Markers) {
             const auto param = marker.Number - 1;
-            if (param < types.size()) declared[param] = asked.contains(param) ? 0 : known[param];
+            if (param < types.size()) declared[param] = asked.contains(param) ? 0 : sure[param];
         }
         return describer.TryDescribing(declared, &text);
     };

@@ -79,13 +79,13 @@ private:
 };
 
 StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
+    auto first = types_;  // those of the first error at this place, or that the text has taken
     if (!refusal) {
         if (const auto description = describer_.TryDescribing(types_)) return *description;
         refusal = describer_.GetRefusal();
+        DeclareInSums(describer_, known_, true);
+        if (types_ != first) return Settle({});
     }
-    auto first = types_;  // those of the first error at this place, or that the text has taken
-    DeclareInSums(describer_, known_, true);
-    if (types_ != first) return Settle({});
     if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
     names_ = AskAboutNames();
     constexpr int maxRefusals = 12;
