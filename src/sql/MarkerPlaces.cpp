@@ -135,7 +135,8 @@ private:
     }
     bool IsDifference() const {
         const auto& right = *behind_.Behind;
-        return before_.Text == "-" || (behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"}));
+        return before_.Text == "-" || (behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"}) &&
+                                       right.Behind->Text != "*");
     }
     bool IsJoined() const {
         const bool isBehindText = before_.Text == "||" && before_.Before->Code == lkString;

@@ -11,7 +11,7 @@ enum class MarkerPlace : std::uint8_t {
     Cast,        // :a::date
     Compared,    // with something that has a type: a = :a, a IN (:a), a BETWEEN :a AND :b
     Anything,    // any type is right there, and the server finds none: :a IS NULL, concat(:a)
-    Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v, 1 + :a / 100, CASE WHEN a THEN :a ELSE :b END
+    Alone,       // nothing else tells a type: SELECT :a, FROM (VALUES (:a)) v, 1 + :a / 100, CASE WHEN a THEN :a END, :a::bit(4)
     Operand,     // a + :a, a || :a
     Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone
     Moment,      // the same where a text can only be a moment: date_trunc('month', :a), extract(dow FROM :a)
@@ -26,7 +26,7 @@ struct SqlPlace {
     bool IsJoined = false;           // a || :a, which may be arrays
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
     bool IsLikeColumn = false;       // the sum is compared with a column: a < :a + b
-    bool IsLikeValue = false;        // beside a column, but not for the server: a < coalesce(:a, :b), (a, b) OVERLAPS (:a, :b)
+    bool IsLikeValue = false;        // meant as if it stood beside a column: a < coalesce(:a, :b), (a, b) OVERLAPS (:a, :b)
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.

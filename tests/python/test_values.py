@@ -362,7 +362,8 @@ class TimeTest(DatabaseTest):
         noon = datetime(2024, 7, 1, 12)
         for kind in "timestamp", "timestamptz":
             for start in noon, noon.replace(tzinfo=timezone.utc), noon.date():
-                for window in ("at > :a - interval '2 hours' AND at <= :a", "at >= :a AND at < coalesce(:b, :a + interval '2 hours')",
+                for window in ("at > :a - interval '2 hours' AND at <= :a", "at >= :a AND at <= coalesce(:b, :a) OR at = :a - interval '2 hours'",
+                               "at >= :a AND at < coalesce(:b, :a + interval '2 hours')",
                                "at >= :a AND at < CASE WHEN at > :a THEN :a + interval '2 hours' ELSE 'infinity' END",
                                "at >= :a AND at < :a + :span", "(at, interval '30 minutes') OVERLAPS (:a, least(:b, :a + interval '2 hours'))",
                                "%srange(:a, :a + interval '2 hours') @> at" % kind.replace("timestamp", "ts")):

@@ -50,7 +50,7 @@ public:
     virtual void OnRows(RowBatch& /*rows*/) {}                   // loop over them; what is left over is dropped
     virtual void OnCopyOut() {}                                  // COPY ... TO STDOUT begins
     virtual void OnCopyData(std::span<const std::byte> /*piece*/) {}
-    virtual void OnComplete(const CommandTag& /*tag*/) {}
+    virtual void OnComplete(const CommandTag& /*tag*/) {}  // of SELECT INTO it says CREATE
     virtual void OnSuspended() {}  // the row limit of an Execute was reached, more rows wait in the portal
     virtual void OnFunctionResult(std::optional<std::span<const std::byte>> /*value*/) {}
 

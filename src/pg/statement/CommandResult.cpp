@@ -20,4 +20,5 @@ void CommandResult::OnComplete(const CommandTag& tag) {
     if (tag.CommandName == "ROLLBACK") IsRolledBack = true;
     LastInsertOID = tag.LastInsertOID;
     HasRun = true;
+    IsSuspended = false;
 }

@@ -13,6 +13,7 @@
 
 void RowReader::Begin(const ParsedSql& sql) {
     CommandResult::Begin(sql);
+    copied_.reset();  // of a COPY that has stopped
     script_ = sql.HasSeveralStatements ? UpperAscii(sql.Text) : std::string();
 }
 

@@ -21,7 +21,8 @@ struct ColumnReader {
     std::uint32_t StyledType = 0;  // that of the column, when its texts have dates or intervals inside
 };
 
-// What a description of columns comes to. The next reader with the same options takes it over for the same columns.
+// What a description of columns comes to. The next reader with the same options takes it over for the same columns, on a
+// connection whose own options stay as they are.
 struct RowLayout {
     TPgSQLItemDescs Columns;
     TFieldDescs Fields;

@@ -229,6 +229,7 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
         return kind == 0 || IsIntegerType(kind) || (place == Column && IsNumberType(TypeOfKind(kind)));
     };
     if (type == 0 && known.Changes != protocol_.CountChanges() && !isForAnyTable(GetKind(value))) return false;
+    if (type == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;  // a column with a zone would get another moment
     const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
     const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&

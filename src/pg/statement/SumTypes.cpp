@@ -16,6 +16,7 @@ using enum MarkerPlace;
 
 namespace {
 
+bool TakesDays(const SqlPlace& place) { return place.Kind == Alone && place.IsInSum; }  // :a + 7
 bool IsMoment(std::uint32_t type) { return IsTimeStamp(type) || type == oidDate; }
 
 // Of a function, which may mean it in another way than the column.
@@ -25,21 +26,22 @@ bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
            !name.IsOneOf({"OVERLAPS", "tsrange", "tstzrange"});
 }
 
-// The text with each of these markers in the place of the sum around it. others: for those that are gone, which one stands there.
+// The text with each of these markers in the place of the sum around it. others: which one stands there for each that did.
 std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& params, std::map<std::size_t, std::size_t>& others) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
-    std::size_t copied = 0, last = 0;
+    std::size_t copied = 0;
     for (const auto& marker : sql.Markers) {
         const std::size_t param = marker.Number - 1;
-        if (marker.Start < copied) others[param] = last;
         if (marker.Start < copied || !params.contains(param)) continue;
         const auto [first, end] = FindSum(lexems.FindAt(marker.Start));
         const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
         if (isInAnother || IsArgument(*first, *end)) continue;
         text.append(sql.Text, copied, first->Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
         copied = end->Before->Start + end->Before->Text.size();
-        last = param;
+        for (const auto& other : sql.Markers) {
+            if (other.Start >= first->Start && other.Start < copied) others[other.Number - 1] = param;
+        }
     }
     return text.append(sql.Text, copied);
 }
@@ -71,7 +73,7 @@ std::string ReplacePeriods(const std::string& text, bool hasEscapes, const std::
 // What a value is declared as that the server takes for the inferred type in the place of its sum. 0 where that is no matter.
 std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred, bool isRefused) {
     const bool isDay = kind == 0 ? place.IsBesideConstants : kind == oidDate && !isRefused;
-    if (isDay && place.Kind == Alone && IsTimeStamp(inferred)) return oidDate;  // no number is added to a moment
+    if (isDay && TakesDays(place) && IsTimeStamp(inferred)) return oidDate;  // no number is added to a moment
     if (kind != 0) {
         const auto own = GetOwnType(inferred, kind, true);
         return own != 0 ? own : inferred;
@@ -105,13 +107,13 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
         if (isText || (IsMoment(kinds[i]) && (place.IsInSum || isDifference || place.IsLikeValue))) params.insert(i);
     }
     std::erase_if(params, [&](auto param) {
-        const bool takesDays = kinds[param] == oidDate && sql.Places[param].Kind == Alone;
+        const bool takesDays = kinds[param] == oidDate && TakesDays(sql.Places[param]);
         return kinds[param] != 0 && !(takesDays ? hasDay : hasMoment);
     });
     return params;
 }
 
-void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types, bool areDays) {
+void DeclareDates(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types, bool areDays) {
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
         if (kinds[i] != oidDate) continue;
@@ -164,7 +166,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         if (type != 0) types[param] = type;
         hasDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
     }
-    DeclareDays(sql, kinds, types, hasDays);
+    DeclareDates(sql, kinds, types, hasDays);
     for (const auto param : asked) {
         const auto type = types[param];
         const auto& place = sql.Places[param];

@@ -10,17 +10,17 @@
 
 class TextDescriber;
 
-// at >= :a AND at < :a + interval '1 day' is a whole day. So where one moment stands beside a column, those in sums, periods and
-// choices are understood as the column beside all of that would have them: with our zone or without. A text is a date in
-// day < :a + 7, as it would be in day < :a.
+// at >= :a AND at < :a + interval '1 day' is a whole day. Where the column has a zone, the first :a is our local time, so the
+// second one must be, too, though the server would take it for its own. That goes for sums, choices, periods and ranges, when
+// another moment stands beside a column by itself. A text is a date in day < :a + 7, as it would be in day < :a.
 
 // The values that this may concern, by their kinds. isRefused: the text was, so a text may be meant that is added to a column.
 // inferred: what the server takes the markers for, when that is known.
 std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused = false,
                                  const ParameterTypes& inferred = {});
 
-// In at >= :day AND at < :day + 7 both ends are dates.
-void DeclareDays(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types, bool areDays = true);
+// In at >= :day AND at < :day + 7 both ends are dates. areDays: so is each one beside a column, which else has the column's type.
+void DeclareDates(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types, bool areDays);
 
 // Asks the server what these would be in the place of the whole sum, and notes the types to declare. Returns the description of
 // the text when that is sure by then: a date and an interval make a moment.

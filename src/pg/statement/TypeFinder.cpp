@@ -1,6 +1,7 @@
 #include "pg/statement/TypeFinder.h"
 
 #include <algorithm>
+#include <compare>
 #include <list>
 #include <map>
 #include <string_view>
@@ -57,9 +58,14 @@ public:
 private:
     using Params = std::vector<std::size_t>;
     using ListKey = std::tuple<int, int, std::uint32_t, std::uint32_t>;  // number of the list, column in it, type and kind
-    // Of the value that changes: is elsewhere than the error, how unlikely it is to be meant, stands before a call, characters
-    // in between, stands before the place.
-    using Distance = std::tuple<bool, int, bool, std::size_t, bool>;
+    struct Distance {  // of the value that changes from the place of the error. The least is the likeliest to be meant
+        bool IsElsewhere;
+        int Unlikeliness;
+        bool IsBeforeCall;
+        std::size_t Characters;
+        bool IsBefore;
+        auto operator<=>(const Distance&) const = default;
+    };
 
     ParameterTypes AskAboutNames();
     std::map<ListKey, Params> FindLists() const;
@@ -224,9 +230,10 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
         auto& types = others[{characters > 0, rank, isCall && start < place, characters, start < place}] = types_;
         for (const auto each : params)
             types[each] = all[each] = isAboutFloats && IsFloat(each) ? std::uint32_t{oidNumeric} : GetNext(each);
-        if (types[param] == oidDate) DeclareDays(sql_, kinds_, types);
+        if (types[param] == oidDate) DeclareDates(sql_, kinds_, types, true);
     }
-    others[{true, 3, false, 0, false}] = all;  // when none of them is enough, as in (code, day) IN ((5, :a), (6, :b))
+    others[{.IsElsewhere = true, .Unlikeliness = 3}] =
+        all;  // when none of them is enough, as in (code, day) IN ((5, :a), (6, :b))
     std::erase_if(others, [this](const auto& other) { return other.second == types_; });
     return others;
 }
