@@ -17,6 +17,7 @@ using enum MarkerPlace;
 namespace {
 
 bool TakesDays(const SqlPlace& place) { return place.Kind == Alone && place.IsInSum; }  // :a + 7
+bool IsPart(const SqlPlace& place) { return place.IsInSum || place.IsLikeValue || (place.Kind == Operand && place.IsDifference); }
 bool IsMoment(std::uint32_t type) { return IsTimeStamp(type) || type == oidDate; }
 
 // Of a function, which may mean it in another way than the column.
@@ -90,26 +91,35 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
                                  const ParameterTypes& inferred) {
     std::set<std::size_t> params;
     if (sql.HasDollarMarkers) return params;  // another text runs
-    std::set<int> compared;                   // names
-    for (std::size_t i = 0; i < sql.Places.size(); ++i) {
-        if (sql.Places[i].Kind == Compared) compared.insert(sql.Bound[i]);
-    }
-    bool hasMoment = false, hasDay = false;  // beside columns
+    std::set<int> compared, stored;           // names of such values, the stored ones in columns without a zone
+    bool hasLocal = false, hasClock = false;  // a moment without a zone beside a column with one, or the other way round
+    bool hasDay = false;
+    const auto isIn = [&](std::size_t param, std::initializer_list<std::uint32_t> columns) {
+        return inferred.empty() || std::ranges::find(columns, inferred[param]) != columns.end();
+    };
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
+        const auto kind = kinds[i];
         const bool isBound = place.IsLikeValue && place.Kind != Alone;
-        const bool isValue = IsMoment(kinds[i]) && (place.Kind == Compared || place.Kind == Expression || isBound);
-        hasDay |= isValue && kinds[i] == oidDate;
-        hasMoment |= (isValue || place.Kind == Column) && (inferred.empty() || IsMoment(inferred[i]));
-        const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && compared.contains(sql.Bound[i]));
-        const bool isText = kinds[i] == 0 && place.IsInSum && isAsked;
-        const bool isDifference = place.Kind == Operand && place.IsDifference;
-        if (isText || (IsMoment(kinds[i]) && (place.IsInSum || isDifference || place.IsLikeValue))) params.insert(i);
+        const bool isValue = IsMoment(kind) && (place.Kind == Compared || place.Kind == Expression || isBound);
+        const bool hasZone = isIn(i, {oidTimeStampTZ}), hasNone = isIn(i, {oidTimeStamp, oidDate});
+        hasDay |= isValue && kind == oidDate;
+        hasLocal |= hasZone && (place.Kind == Column || (isValue && kind != oidTimeStampTZ));
+        hasClock |= hasNone && isValue && kind == oidTimeStampTZ;
+        if (place.Kind == Column && hasNone) stored.insert(sql.Bound[i]);
+        if (place.Kind == Compared) compared.insert(sql.Bound[i]);
     }
-    std::erase_if(params, [&](auto param) {
-        const bool takesDays = kinds[param] == oidDate && TakesDays(sql.Places[param]);
-        return kinds[param] != 0 && !(takesDays ? hasDay : hasMoment);
-    });
+    for (std::size_t i = 0; i < sql.Places.size(); ++i) {
+        const auto& place = sql.Places[i];
+        const int name = sql.Bound[i];
+        if (kinds[i] == 0) {
+            const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && compared.contains(name));
+            if (place.IsInSum && isAsked) params.insert(i);
+        } else if (IsMoment(kinds[i]) && IsPart(place)) {
+            const bool isNaive = kinds[i] != oidTimeStampTZ, takesDays = kinds[i] == oidDate && TakesDays(place);
+            if (takesDays ? hasDay : isNaive ? hasLocal : hasClock || stored.contains(name)) params.insert(i);
+        }
+    }
     return params;
 }
 
@@ -161,17 +171,19 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         if (kinds[param] != 0) inferred[param] = inferred[other];
     }
     bool hasDays = false;
-    for (const auto param : FindInSums(sql, kinds, isRefused, inferred)) {
+    const auto found = FindInSums(sql, kinds, isRefused, inferred);
+    for (const auto param : found) {
         const auto type = ChooseType(sql.Places[param], kinds[param], inferred[param], isRefused);
         if (type != 0) types[param] = type;
         hasDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
     }
-    DeclareDates(sql, kinds, types, hasDays);
+    if (!found.empty()) DeclareDates(sql, kinds, types, hasDays);
     for (const auto param : asked) {
         const auto type = types[param];
         const auto& place = sql.Places[param];
         const bool isSure = type == oidDate || IsNumberType(type) || (IsTimeStamp(type) && place.Kind == Operand);
-        isClear &= place.IsInSum && sums.contains(param) ? place.IsBesideConstants && isSure : type == inferred[param];
+        const bool isSame = type == inferred[param] || (type == 0 && place.Kind == Expression);
+        isClear &= place.IsInSum && sums.contains(param) ? place.IsBesideConstants && isSure : isSame;
     }
     for (std::size_t i = 0; i < types.size(); ++i) {
         isClear &= types[i] != 0 || declared[i] != oidText;  // which was gone

@@ -11,8 +11,9 @@
 class TextDescriber;
 
 // at >= :a AND at < :a + interval '1 day' is a whole day. Where the column has a zone, the first :a is our local time, so the
-// second one must be, too, though the server would take it for its own. That goes for sums, choices, periods and ranges, when
-// another moment stands beside a column by itself. A text is a date in day < :a + 7, as it would be in day < :a.
+// second one must be, too, though the server would take it for its own. And where the column has none, a moment with a zone keeps
+// its clock in both places. That goes for sums, choices, periods and ranges, when another such moment stands beside such a column
+// by itself. A text is a date in day < :a + 7, as it would be in day < :a.
 
 // The values that this may concern, by their kinds. isRefused: the text was, so a text may be meant that is added to a column.
 // inferred: what the server takes the markers for, when that is known.
