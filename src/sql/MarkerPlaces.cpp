@@ -67,8 +67,8 @@ public:
 
     SqlPlace Find() const {
         const auto kind = FindKind();
-        return {kind,       IsExact(kind),       IsInSum(),      IsDifference(),
-                IsJoined(), IsBesideConstants(), IsLikeColumn(), IsLikeValue(kind)};
+        return {kind,           IsExact(kind),     IsInSum(), IsDifference(), IsJoined(), IsBesideConstants(),
+                IsLikeColumn(), IsLikeValue(kind), IsBound()};
     }
 
 private:

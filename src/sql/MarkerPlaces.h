@@ -26,7 +26,8 @@ struct SqlPlace {
     bool IsJoined = false;           // a || :a, which may be arrays
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
     bool IsLikeColumn = false;       // the sum is compared with a column: a < :a + b
-    bool IsLikeValue = false;        // meant as if it stood beside a column: a < coalesce(:a, :b), (a, b) OVERLAPS (:a, :b)
+    bool IsLikeValue = false;        // meant as if it stood beside a column: a < coalesce(:a, :b), and each bound
+    bool IsBound = false;            // of a period or range: (a, b) OVERLAPS (:a, coalesce(:b, 'infinity')), tstzrange(:a, :b)
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.

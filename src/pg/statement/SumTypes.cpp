@@ -100,8 +100,7 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
         const auto kind = kinds[i];
-        const bool isBound = place.IsLikeValue && place.Kind != Alone;
-        const bool isValue = IsMoment(kind) && (place.Kind == Compared || place.Kind == Expression || isBound);
+        const bool isValue = IsMoment(kind) && (place.Kind == Compared || place.Kind == Expression || place.IsBound);
         const bool hasZone = isIn(i, {oidTimeStampTZ}), hasNone = isIn(i, {oidTimeStamp, oidDate});
         hasDay |= isValue && kind == oidDate;
         hasLocal |= hasZone && (place.Kind == Column || (isValue && kind != oidTimeStampTZ));
