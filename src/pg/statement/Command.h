@@ -136,6 +136,7 @@ private:
     ParameterTypes GetDeclaredTypes() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
 
+    std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     void SetCall(ParsedSql sql, const std::string& userText);
     void SetCallOfParams(const PgRoutine& routine, std::string_view name);
     void SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);

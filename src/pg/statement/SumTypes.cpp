@@ -1,5 +1,6 @@
 #include "pg/statement/SumTypes.h"
 
+#include <algorithm>
 #include <map>
 #include <string>
 #include <utility>
@@ -40,9 +41,8 @@ std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& param
         if (isInAnother || IsArgument(*first, *end)) continue;
         text.append(sql.Text, copied, first->Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
         copied = end->Before->Start + end->Before->Text.size();
-        for (const auto& other : sql.Markers) {
-            if (other.Start >= first->Start && other.Start < copied) others[other.Number - 1] = param;
-        }
+        auto other = std::ranges::lower_bound(sql.Markers, first->Start, {}, &SqlMarker::Start);
+        for (; other != sql.Markers.end() && other->Start < copied; ++other) others[other->Number - 1] = param;
     }
     return text.append(sql.Text, copied);
 }

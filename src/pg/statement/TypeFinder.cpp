@@ -232,8 +232,8 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
             types[each] = all[each] = isAboutFloats && IsFloat(each) ? std::uint32_t{oidNumeric} : GetNext(each);
         if (types[param] == oidDate) DeclareDates(sql_, kinds_, types, true);
     }
-    others[{.IsElsewhere = true, .Unlikeliness = 3}] =
-        all;  // when none of them is enough, as in (code, day) IN ((5, :a), (6, :b))
+    // When none of them is enough, as in (code, day) IN ((5, :a), (6, :b)).
+    others[{.IsElsewhere = true, .Unlikeliness = 3}] = all;
     std::erase_if(others, [this](const auto& other) { return other.second == types_; });
     return others;
 }
