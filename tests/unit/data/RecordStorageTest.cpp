@@ -59,9 +59,6 @@ TEST(ArenaTest, KeepsEverythingWhereItIs) {
 
 // Another thread may be taking or freeing memory at that moment.
 TEST(ArenaTest, WorksInAForkedChild) {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "The sanitizer's own allocator may be locked in a forked child";
-#endif
     ExpectToWorkInForkedChildren([] {
         const ReusedMemory reused;
         Arena arena;

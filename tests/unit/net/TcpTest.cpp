@@ -368,9 +368,6 @@ TEST(Tcp, StopsReceivingFromAnyThread) {
 }
 
 TEST(Tcp, FindsHostsInAForkedChild) {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "The sanitizer's own allocator may be locked in a forked child";
-#endif
     ExpectToWorkInForkedChildren([] {
         int error;
         ASSERT_TRUE(ResolveHost("localhost", TIPVersion::ivIPv4, error, {}));  // without a name server

@@ -10,6 +10,9 @@
 // Forks again and again while another thread does something, and does the same in each child. None may hang: a lock that a thread
 // of the parent has taken stays taken in the child for ever.
 template <class Action> void ExpectToWorkInForkedChildren(Action action) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer's own allocator may be locked in a forked child";
+#endif
     std::atomic<bool> isOver = false;
     std::jthread other([&] {
         while (!isOver) action();
