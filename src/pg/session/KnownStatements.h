@@ -15,8 +15,8 @@
 struct KnownStatement {
     bool IsNew = true;
     ParameterTypes Kinds;          // of its values, 0 where they do not matter
-    ParameterTypes DeclaredTypes;  // what the server is told of them. 0 where it decides, oidUnknown where it has refused more
-    // What it was told at first, and what it has inferred then. When that changes, so may the above.
+    ParameterTypes DeclaredTypes;  // what the server is told of them. 0 where it decides, oidUnknown where it has refused all
+    // The first question and its answer. When that is another one, the declared types are chosen anew.
     struct {
         ParameterTypes Declared;
         ParameterTypes Inferred;
@@ -39,9 +39,9 @@ struct KnownStatement {
 // The statements that ran before on a connection, by their texts and the kinds of their values.
 //
 // What a statement takes and returns is a hint: the next run chooses better formats by it. Tables may change, so values go out as
-// texts that are right for any type, and rows are read by the description that comes with them. A hint that is wrong all the same
-// mostly makes the server refuse the statement before it runs. Then the statement is described first, but an open transaction is
-// lost. Each run without a plan brings a new description, so no hint is wrong twice.
+// texts that are right for any type, and rows are read by the description that comes with them. When a hint is wrong all the
+// same, the server mostly refuses the statement before it runs. Then it is described and runs again, unless that has ended an
+// open transaction. Each run without a plan brings a new description, so no hint is wrong twice.
 class KnownStatements {
 public:
     explicit KnownStatements(ServerPlans plans) : Plans(std::move(plans)) {}

@@ -27,17 +27,21 @@ struct RunOptions {
 // One run of a statement that may have parameters. Whatever the constructor takes must outlive this object.
 //
 // What a run means depends on its text, on the kinds of its values and on the columns beside them (StatementTypes), and on no
-// earlier run. The connection remembers how the server has described the statement. WHERE price > ? with 9.99 runs like this:
+// earlier run. The connection remembers how the server has described the statement, which only saves round trips. When another
+// session has altered a column meanwhile, one run may still declare the type that was right before.
+//
+// WHERE price > ? with 9.99 runs like this:
 //
 //   first run   The server is asked what $1 is. Beside a numeric or a real, 9.99 takes the type of the column, and the statement
 //               runs: two round trips. An integer would make 10 of it, so the server is asked again, with $1 as a float8: three.
 //               In an open transaction a savepoint, which takes no trip of its own, protects it from a refused question.
 //   next runs   One round trip, with the type that was declared last (none, or float8) and the value as a text.
-//   later       After SET, CREATE... in this session names may mean other tables, and the server is asked once more.
+//   later       After SET, CREATE... in this session names may mean other tables, and the server is asked about 9.99 once more.
 //
 // A new text is not asked about when its values are texts, None and whole numbers, or are declared as what they are. It runs at
-// once. When the server refuses them, nothing has run, and the questions follow; a savepoint keeps the open transaction here,
-// too. Only what returns its rows in blocks begins with the questions at each run.
+// once. When the server refuses a number or a type, nothing has run, and the questions follow; a savepoint keeps the open
+// transaction here, too. A text that a column refuses is an error at once. Only what returns its rows in blocks begins with the
+// questions at each run.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
@@ -62,10 +66,10 @@ private:
     // How a request runs the items.
     struct Way {
         bool IsDescribed = false;   // it has begun with the description of the text
-        bool MayBeRefused = false;  // and go the other way
-        bool IsTrial = false;       // so a savepoint protects the open transaction
-        bool TriesText = false;     // not only the values
-        bool ProvesFloats = false;  // to come with all their digits in texts
+        bool MayBeRefused = false;  // because of its types or values. Then the questions follow
+        bool IsTrial = false;       // the same in an open transaction, which a savepoint protects
+        bool TriesText = false;     // the savepoint is set before the text is read, not only before the values are
+        bool ProvesFloats = false;  // it makes sure that the server writes floats with all their digits
         ServerPlans::Use Plan;
         std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };

@@ -15,14 +15,14 @@ class TPgSQLConnection;
 //
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
 // declared only where the server finds no type for them, takes one tag for an array of them, or reads a number too early, as in
-// :v = '' OR a = :v::int. Any other value may be declared as what it is, an int4, a float8, a date... Its place tells when:
+// :v = '' OR a = :v::int. Any other value may be declared as what it is, an int4, a float8, a date... The MarkerPlace tells when:
 //
 //   Column      SET a = :v, VALUES (:v)     never: the column decides
 //   Cast        :v::date                    where the server would round it: a number to an integer, a time stamp to a date
-//   Compared    a = :v, a IN (:v)           there, too; a bool or int8 always
+//   Compared    a = :v, a IN (:v)           there, too; a bool or a number beyond an int4 always
 //   Alone       SELECT :v, 1 + :v           always, and so for Anything: :v IS NULL
 //   Operand     a + :v, a || :v             always, but a float may be a numeric, and is one in round(a * :v, 2) and a % :v
-//   Argument    f(:v)                       the same
+//   Argument    f(:v)                       the same, and for a Moment: date_trunc('day', :v)
 //   Expression  coalesce(a, :v), a @> :v    unless the inferred type holds the same value
 //
 // So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a
