@@ -94,14 +94,12 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
     std::set<int> compared, stored;           // names of such values, the stored ones in columns without a zone
     bool hasLocal = false, hasClock = false;  // a moment without a zone beside a column with one, or the other way round
     bool hasDay = false;
-    const auto isIn = [&](std::size_t param, std::initializer_list<std::uint32_t> columns) {
-        return inferred.empty() || std::ranges::find(columns, inferred[param]) != columns.end();
-    };
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
-        const auto kind = kinds[i];
+        const auto kind = kinds[i], column = inferred.empty() ? 0 : inferred[i];
+        const bool hasZone = column == 0 || column == oidTimeStampTZ;
+        const bool hasNone = column == 0 || column == oidTimeStamp || column == oidDate;
         const bool isValue = IsMoment(kind) && (place.Kind == Compared || place.Kind == Expression || place.IsBound);
-        const bool hasZone = isIn(i, {oidTimeStampTZ}), hasNone = isIn(i, {oidTimeStamp, oidDate});
         hasDay |= isValue && kind == oidDate;
         hasLocal |= hasZone && (place.Kind == Column || (isValue && kind != oidTimeStampTZ));
         hasClock |= hasNone && isValue && kind == oidTimeStampTZ;
@@ -122,12 +120,10 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
     return params;
 }
 
-void DeclareDates(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types, bool areDays) {
+void DeclareDates(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types) {
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
-        if (kinds[i] != oidDate) continue;
-        if (place.Kind == Compared) types[i] = areDays ? std::uint32_t{oidDate} : 0;
-        if (place.IsLikeValue && areDays) types[i] = oidDate;
+        if (kinds[i] == oidDate && (place.Kind == Compared || place.IsLikeValue)) types[i] = oidDate;
     }
 }
 
@@ -176,7 +172,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         if (type != 0) types[param] = type;
         hasDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
     }
-    if (!found.empty()) DeclareDates(sql, kinds, types, hasDays);
+    if (hasDays) DeclareDates(sql, kinds, types);
     for (const auto param : asked) {
         const auto type = types[param];
         const auto& place = sql.Places[param];

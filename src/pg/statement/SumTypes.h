@@ -20,8 +20,8 @@ class TextDescriber;
 std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused = false,
                                  const ParameterTypes& inferred = {});
 
-// In at >= :day AND at < :day + 7 both ends are dates. areDays: so is each one beside a column, which else has the column's type.
-void DeclareDates(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types, bool areDays);
+// In at >= :day AND at < :day + 7 both ends are dates, and so is each one beside a column.
+void DeclareDates(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types);
 
 // Asks the server what these would be in the place of the whole sum, and notes the types to declare. Returns the description of
 // the text when that is sure by then: a date and an interval make a moment.

@@ -230,7 +230,7 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
         auto& types = others[{characters > 0, rank, isCall && start < place, characters, start < place}] = types_;
         for (const auto each : params)
             types[each] = all[each] = isAboutFloats && IsFloat(each) ? std::uint32_t{oidNumeric} : GetNext(each);
-        if (types[param] == oidDate) DeclareDates(sql_, kinds_, types, true);
+        if (types[param] == oidDate) DeclareDates(sql_, kinds_, types);
     }
     // When none of them is enough, as in (code, day) IN ((5, :a), (6, :b)).
     others[{.IsElsewhere = true, .Unlikeliness = 3}] = all;
