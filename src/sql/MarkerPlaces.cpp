@@ -34,10 +34,9 @@ const SqlLexem& FindChoice(const SqlLexem& value) {
 
 // The first of the brackets that are only around a marker, if any: (:a) is still the marker.
 const SqlLexem& WithBrackets(const SqlLexem& marker) {
-    const auto* first = &marker;
-    while (first->Before->Code == syOpen && first->Before->End == first->End->Behind && !IsCall(*first->Before))
-        first = first->Before;
-    return *first;
+    const auto& bracket = *marker.Before;
+    const bool isAround = bracket.Code == syOpen && bracket.End == marker.End->Behind && !IsCall(bracket);
+    return isAround ? WithBrackets(bracket) : marker;
 }
 
 SqlSum GetSumBehind(const SqlLexem& border) {
@@ -125,13 +124,12 @@ private:
         return behind.IsOneOf({"OVERLAPS"}) ? behind.Behind->HasTypes : before.IsOneOf({"tsrange", "tstzrange"});
     }
     bool IsLikeColumn() const {
-        if (!IsInSum() || !IsName(other_)) return false;
         const auto [first, end] = GetSumBehind(*marker_.Border);
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
             if (lexem->Code == syOpen) lexem = lexem->End;
             if (ChangesType(*lexem)) return false;
         }
-        return other_.Bracket == end->Bracket;
+        return IsName(other_);
     }
     bool IsDifference() const {
         const auto& right = *behind_.Behind;
@@ -151,7 +149,7 @@ private:
             if (ChangesType(*lexem) || (lexem->IsWord() && (isFactor || !lexem->IsOneOf({"INTERVAL"})))) return false;
             markers += lexem->Code == MarkerCode;
         }
-        return IsCalculated() && markers == 1;
+        return markers == 1;
     }
 
     bool IsChosen() const { return &choice_ != &marker_; }
@@ -190,7 +188,7 @@ private:
         return *value;
     }
 
-    // The word for what the marker, its sum or its row is compared with or put into. An end if there is none.
+    // The word for what the marker, its sum or its row is compared with or put into. The marker if there is none.
     const SqlLexem& FindOther() const {
         const auto* other = value_.Border;
         if (other->Code == ComparisonCode) {
@@ -200,8 +198,8 @@ private:
             return *other;
         }
         other = other->Next;
-        if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : none_;
-        if (other->IsOneOf({"IN"})) return none_;
+        if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : marker_;
+        if (other->IsOneOf({"IN"})) return marker_;
         do other = other->Behind;
         while (other->Code == syOpen);
         return *other;
@@ -232,11 +230,10 @@ private:
                           "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
             return Anything;
         }
-        const bool isSecond = before_.IsOneOf({syComma, kwFrom}) && before_.Border == &bracket;
+        const bool isSecond = before_.Border == &bracket;
         return isSecond && name.IsOneOf({"date_trunc", "date_part", "extract"}) ? Moment : Argument;
     }
 
-    const SqlLexem none_;
     const SqlLexem& marker_;  // with the brackets that are only around it
     const SqlLexem& before_;
     const SqlLexem& behind_;
@@ -252,7 +249,6 @@ SqlPlace FindPlace(const SqlLexem& marker) { return PlaceFinder(WithBrackets(mar
 SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*FindChoice(WithBrackets(marker)).Border); }
 
 const SqlLexem& FindClause(const SqlLexem& lexem) {
-    const auto* around = &lexem;
-    while (around->Code != lkEnd && around->Clause->Code == lkEnd) around = around->Bracket;
-    return *around->Clause;
+    const bool isInside = lexem.Clause->Code == lkEnd && lexem.Code != lkEnd;
+    return isInside ? FindClause(*lexem.Bracket) : *lexem.Clause;
 }

@@ -8,7 +8,6 @@
 #include "pg/format/Encoders.h"
 #include "pg/format/OwnTypes.h"
 #include "pg/protocol/PlainStatement.h"
-#include "pg/statement/Refusal.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
@@ -152,7 +151,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     });
     auto description = ask(types, sums);
     bool isClear = description.has_value();
-    if (!isClear && IsAboutTypes(describer.GetRefusal().ErrorCode)) {
+    if (!isClear) {
         // Another value may be refused with its type, and beside an interval the server takes a moment for one.
         isRefused = true;
         asked = FindInSums(sql, kinds, isRefused);

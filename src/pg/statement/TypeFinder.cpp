@@ -173,8 +173,8 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param], kind = kinds_[param];
     const bool isCut = IsTimeStamp(type) && known_.ParamTypes[param] == oidDate;  // if that is left to the server
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
-    if (kind == 0 && names_[param] != 0 && type != names_[param] && type != oidText && type != oidUnknown) return names_[param];
     if (kind == 0 && type == names_[param]) return oidText;
+    if (kind == 0 && names_[param] != 0 && type != oidText && type != oidUnknown) return names_[param];
     if (type == 0) return TypeOfKind(kind);
     if (type == oidTimeStampTZ && kind == oidDate) return oidDate;  // to which a column adds days
     return IsFloat(param) ? oidNumeric : oidUnknown;
