@@ -20,13 +20,11 @@
 
 namespace {
 
-// Whether the server finds another fault now, and does not only miss the type that it has refused.
+// Whether the server finds another fault now.
 bool IsOther(const EPgError& error, const EPgError& last) {
-    const auto missesTypes = [](const EPgError& some) { return some.ErrorCode == "42725" || some.Position == 0; };
     const std::string_view now = error.what(), before = last.what();
     // "integer = text" after "text = integer" means that the wrong value has become a text.
-    const bool isSame = now == before ? error.Position == last.Position : std::ranges::is_permutation(now, before);
-    return !isSame && (missesTypes(last) || !missesTypes(error));
+    return now == before ? error.Position != last.Position : !std::ranges::is_permutation(now, before);
 }
 
 // Whether what stands between two markers only parts the values of a list.
