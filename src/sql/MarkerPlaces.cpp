@@ -65,9 +65,15 @@ public:
           other_(FindOther()) {}
 
     SqlPlace Find() const {
-        const auto kind = FindKind();
-        return {kind,           IsExact(kind),     IsInSum(), IsDifference(), IsJoined(), IsBesideConstants(),
-                IsLikeColumn(), IsLikeValue(kind), IsBound()};
+        SqlPlace place{FindKind()};
+        place.IsExact = IsExact(place.Kind);
+        place.IsInSum = IsInSum();
+        place.IsDifference = IsDifference();
+        place.IsJoined = IsJoined();
+        place.IsBound = IsBound();
+        place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsChosen() && IsBesideColumn());
+        if (place.IsInSum) ReadSum(place);
+        return place;
     }
 
 private:
@@ -105,7 +111,6 @@ private:
         return IsCalculated() && !IsBeside({"/", "%", "^"}) &&
                (IsFactor() || ((IsBesideColumn() || IsCastToMoment()) && before_.Text != "-"));
     }
-    bool IsLikeValue(MarkerPlace place) const { return IsBound() || (place == Alone && IsChosen() && IsBesideColumn()); }
     bool IsBesideColumn() const { return IsStored() || IsBound() || (HasType(other_) && !IsReckoned()); }
     bool IsFactor() const {  // of a column: a * (1 + :a)
         const auto &bracket = *marker_.Bracket, &before = *bracket.Before, &behind = *bracket.End->Behind;
@@ -123,14 +128,6 @@ private:
         if (before.IsOneOf({"OVERLAPS"})) return before.Before->Bracket->HasTypes;
         return behind.IsOneOf({"OVERLAPS"}) ? behind.Behind->HasTypes : before.IsOneOf({"tsrange", "tstzrange"});
     }
-    bool IsLikeColumn() const {
-        const auto [first, end] = GetSumBehind(*marker_.Border);
-        for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-            if (lexem->Code == syOpen) lexem = lexem->End;
-            if (ChangesType(*lexem)) return false;
-        }
-        return IsName(other_);
-    }
     bool IsDifference() const {
         const auto& right = *behind_.Behind;
         return before_.Text == "-" || (behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"}) &&
@@ -141,15 +138,20 @@ private:
         const bool isBeforeText = behind_.Text == "||" && behind_.Behind->Code == lkString;
         return IsBeside({"||"}) && !isBehindText && !isBeforeText;
     }
-    bool IsBesideConstants() const {
+    // Notes what else is in the sum. A fraction makes another type of it, unless that stands in brackets.
+    void ReadSum(SqlPlace& place) const {
         const bool isFactor = IsBeside({"*"});  // of an interval it is a number
-        int markers = 0;
         const auto [first, end] = GetSumBehind(*marker_.Border);
+        int markers = 0;
+        place.IsBesideConstants = true;
+        place.IsLikeColumn = IsName(other_);
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-            if (ChangesType(*lexem) || (lexem->IsWord() && (isFactor || !lexem->IsOneOf({"INTERVAL"})))) return false;
+            const bool changesType = ChangesType(*lexem);
+            const bool isConstant = !lexem->IsWord() || (!isFactor && lexem->IsOneOf({"INTERVAL"}));
             markers += lexem->Code == MarkerCode;
+            place.IsBesideConstants &= isConstant && !changesType && markers <= 1;
+            place.IsLikeColumn &= !changesType || lexem->Bracket != marker_.Bracket;
         }
-        return markers == 1;
     }
 
     bool IsChosen() const { return &choice_ != &marker_; }
