@@ -34,7 +34,7 @@ std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& param
     std::size_t copied = 0;
     for (const auto& marker : sql.Markers) {
         const std::size_t param = marker.Number - 1;
-        if (marker.Start < copied || !params.contains(param)) continue;
+        if (!params.contains(param)) continue;
         const auto [first, end] = FindSum(lexems.FindAt(marker.Start));
         const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
         if (isInAnother || IsArgument(*first, *end)) continue;
@@ -147,7 +147,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     auto sums = asked;
     std::erase_if(sums, [&](auto param) {  // a difference of moments is none
         const auto& place = sql.Places[param];
-        return !place.IsLikeValue && (!place.IsInSum || (kinds[param] != 0 && place.IsDifference));
+        return kinds[param] != 0 && place.IsDifference && !place.IsLikeValue;
     });
     auto description = ask(types, sums);
     bool isClear = description.has_value();
