@@ -1,5 +1,7 @@
 #include "sql/MarkerPlaces.h"
 
+#include "runtime/Text.h"
+
 using enum MarkerPlace;
 
 namespace {
@@ -39,12 +41,21 @@ const SqlLexem& WithBrackets(const SqlLexem& marker) {
     return isAround ? WithBrackets(bracket) : marker;
 }
 
+// Whether a word right behind an operand belongs to it, unlike the name of a column and NULLS LAST.
+bool IsPart(const SqlLexem& word) {
+    const auto& before = *word.Before;
+    const bool isUnit = before.Before->IsOneOf({"INTERVAL"}) && word.IsOneOf({"YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND"});
+    return isUnit || word.IsOneOf({"AT", "COLLATE"}) || before.IsOneOf({"AT", "TIME", "COLLATE"}) || before.Before->Text == "::";
+}
+
 SqlSum GetSumBehind(const SqlLexem& border) {
-    const auto &last = *border.Next->Before, &before = *last.Before;
-    // SELECT a < :a + 7 soon: behind an operand stands the name of the column.
-    const bool isNamed = last.IsWord() && last.Clause->IsOneOf({kwSelect, kwReturning}) &&
-                         (before.IsWord() || before.IsOneOf({lkNumber, lkString, syClose, syCloseSquare}));
-    return {border.Behind, isNamed ? &last : border.Next};
+    const auto* end = border.Behind;
+    for (; end != border.Next && end->Code != lkEnd; end = end->End->Behind) {
+        const auto& before = *end->Before;
+        const bool isBehindOperand = before.IsWord() || before.IsOneOf({lkNumber, lkString, syClose, syCloseSquare});
+        if (&before != &border && isBehindOperand && end->IsWord() && !IsPart(*end)) break;
+    }
+    return {border.Behind, end};
 }
 
 // Not NULL, another marker or a text, unless that is part of something else: doc ->> 'age', date '2026-01-01'.
@@ -149,9 +160,16 @@ private:
             const bool changesType = ChangesType(*lexem);
             const bool isConstant = !lexem->IsWord() || (!isFactor && lexem->IsOneOf({"INTERVAL"}));
             markers += lexem->Code == MarkerCode;
+            place.IsBesideText |= lexem->Code == lkString && !lexem->Before->IsWord();
             place.IsBesideConstants &= isConstant && !changesType && markers <= 1;
             place.IsLikeColumn &= !changesType || lexem->Bracket != marker_.Bracket;
         }
+        const auto last = end->Before->Text;
+        const auto sum = LowerAscii({first->Text.data(), last.data() + last.size()});
+        const auto mentions = [&](std::initializer_list<std::string_view> units) {
+            return std::ranges::any_of(units, [&](auto unit) { return sum.find(unit) != sum.npos; });
+        };
+        place.IsBesideHours = mentions({"hour", "min", "sec"}) && !mentions({"day", "week", "mon", "year"});
     }
 
     bool IsChosen() const { return &choice_ != &marker_; }
@@ -247,6 +265,8 @@ private:
 }  // namespace
 
 SqlPlace FindPlace(const SqlLexem& marker) { return PlaceFinder(WithBrackets(marker)).Find(); }
+
+SqlSum FindOwnSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(marker).Border); }
 
 SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*FindChoice(WithBrackets(marker)).Border); }
 

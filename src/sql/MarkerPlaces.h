@@ -25,6 +25,8 @@ struct SqlPlace {
     bool IsDifference = false;       // perhaps of two moments: :a - b, b - :a
     bool IsJoined = false;           // a || :a, which may be arrays
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
+    bool IsBesideText = false;       // without a type: a < :a + '1 month'
+    bool IsBesideHours = false;      // or minutes, but no days or months: a < :a + interval '2 hours'
     bool IsLikeColumn = false;       // the sum is compared with a column: a < :a + b
     bool IsLikeValue = false;        // meant as if it stood beside a column: a < coalesce(:a, :b), and each bound
     bool IsBound = false;            // of a period or range: (a, b) OVERLAPS (:a, coalesce(:b, 'infinity')), tstzrange(:a, :b)
@@ -36,7 +38,8 @@ SqlPlace FindPlace(const SqlLexem& marker);
 // The first lexeme of a sum, and what stands behind it.
 using SqlSum = std::pair<const SqlLexem*, const SqlLexem*>;
 
-// The sum around the $ of a marker $1, or around the choice of which that is an item: coalesce(:a, :b + c).
+// The sum in which the $ of a marker $1 stands, and the one around the choice of which that is an item: coalesce(:a, :b + c).
+SqlSum FindOwnSum(const SqlLexem& marker);
 SqlSum FindSum(const SqlLexem& marker);
 
 // The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between.

@@ -372,6 +372,21 @@ class TimeTest(DatabaseTest):
                         hours = "SELECT count(*) FROM generate_series(%s '2024-06-29', '2024-07-04', '1 hour') at WHERE " % kind
                         self.assertEqual(self.fetch(hours + window, values), 2)
 
+    def test_a_month_is_that_of_our_calendar(self):
+        hours = "SELECT count(*) FROM generate_series(timestamptz '2026-01-01', '2027-01-01', '1 hour') at WHERE "
+        create_table("terms", "first timestamptz, last timestamptz")
+        insert, first = "INSERT INTO terms VALUES (?, ? + interval '1 month')", date(2026, 3, 1)
+        for zone in "Europe/Berlin", "America/New_York":  # The server's months begin later or earlier.
+            self.set_local_zone(zone)
+            for start in first, datetime(2026, 3, 1):
+                for window in ("at >= ? AND at < ? + interval '1 month'", "at >= :a AND at < :a + '1 month'", "at >= :a AND at < least(:a + 31, now())",
+                               "tstzrange(:a, :a + make_interval(months => 1)) @> at", "(at, at) OVERLAPS (?, ? + interval '1 month')"):
+                    if "31" not in window or start is first:
+                        with self.subTest(window, zone=zone, start=start):
+                            self.assertEqual(self.fetch(hours + window, (start,) * max(1, window.count("?"))), 743)
+            self.cursor.executemany(insert, [(first, first), (None, None), (datetime(2026, 3, 1), first)])
+            self.assertEqual(psql("DELETE FROM terms RETURNING last - first").split(), ["30", "days", "23:00:00", "30", "days", "23:00:00"])
+
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):
             self.assertEqual(run_program("""

@@ -15,6 +15,8 @@
 struct KnownStatement {
     bool IsNew = true;
     ParameterTypes Kinds;          // of its values, 0 where they do not matter
+    std::string Text;              // that runs for these values, if it is another one
+    std::string Zone;              // of this machine, where that matters
     ParameterTypes DeclaredTypes;  // what the server is told of them. 0 where it decides, oidUnknown where it has refused all
     // The first question and its answer. When that is another one, the declared types are chosen anew.
     struct {

@@ -134,7 +134,7 @@ bool StatementRun::InOneTrip() {
     if (way_.ProvesFloats) {
         // A hot standby may refuse every query. Then its log has the program's text.
         const bool mayRefuseAll = !floats.WereEverExact() && protocol_.IsOnStandby();
-        if (mayRefuseAll && known.IsNew && status_ == 'I') request->Parse("", sql_.Text, known.DeclaredTypes);
+        if (mayRefuseAll && known.IsNew && status_ == 'I') request->Parse("", GetText(known), known.DeclaredTypes);
         floats.AddProof(*request, connection_.GetInternalTransaction().GetInTransaction());
     }
     const auto start = ServerPlans::Clock::now();
@@ -317,7 +317,7 @@ void StatementRun::AddItems(PgRequest& request) const {
                 ParameterTypes types;
                 for (int row = 0; row < rows; ++row) types.insert(types.end(), range.Types.begin(), range.Types.end());
                 if (names.size() > 1) protocol_.CloseStatementLater(name = protocol_.NewName());
-                request.Parse(name, rows == 1 ? sql_.Text : RepeatValues(sql_, rows), types);
+                request.Parse(name, rows == 1 ? GetText(*range.Known) : RepeatValues(sql_, rows), types);
             }
             const auto& portal = way_.IsTrial ? name : options_.Portal;
             Bind(request, portal, name, {item, item + rows, range.Known, {}}, settings);
@@ -346,10 +346,10 @@ std::string StatementRun::AddText(PgRequest& request) const {
     if (way_.IsTrial) protocol_.CloseStatementLater(name = protocol_.NewName());
     if (way_.IsTrial && way_.TriesText) request.Prelude(BeginTrial);
     if (known.First.Declared != (known.IsNew ? types : known.DeclaredTypes)) {
-        request.Parse("", sql_.Text, known.First.Declared);
+        request.Parse("", GetText(known), known.First.Declared);
         request.DescribeStatement("", way_.Formats);
     }
-    request.Parse(name, sql_.Text, types);
+    request.Parse(name, GetText(known), types);
     request.DescribeStatement(name, way_.Formats);
     if (way_.IsTrial && !way_.TriesText) request.Prelude(BeginTrial);
     return name;

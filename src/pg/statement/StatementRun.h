@@ -62,6 +62,7 @@ private:
     };
     void SplitItems(bool areRemembered);
     KnownStatement& GetFirst() const { return *known_.front(); }
+    const std::string& GetText(const KnownStatement& known) const { return known.Text.empty() ? sql_.Text : known.Text; }
 
     // How a request runs the items.
     struct Way {

@@ -8,16 +8,21 @@
 #include "pg/format/Encoders.h"
 #include "pg/format/OwnTypes.h"
 #include "pg/protocol/PlainStatement.h"
+#include "pg/protocol/ProtocolState.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/values/TypeCodes.h"
+#include "pg/values/ZoneHistory.h"
 #include "runtime/Text.h"
 
 using enum MarkerPlace;
 
 namespace {
 
-bool TakesDays(const SqlPlace& place) { return place.Kind == Alone && place.IsInSum; }  // :a + 7
 bool IsPart(const SqlPlace& place) { return place.IsInSum || place.IsLikeValue || (place.Kind == Operand && place.IsDifference); }
+// Whether a date is the moment with which it begins. In :a + '1 month' it must be, for to a date one adds days as well.
+bool IsMidnight(const SqlPlace& place, std::uint32_t kind, bool isRefused) {
+    return kind == oidDate && place.IsInSum && place.IsBesideText != isRefused;
+}
 bool IsMoment(std::uint32_t type) { return IsTimeStamp(type) || type == oidDate; }
 
 // Of a function, which may mean it in another way than the column.
@@ -70,10 +75,26 @@ std::string ReplacePeriods(const std::string& text, bool hasEscapes, const std::
     return replaced.append(text, copied);
 }
 
+// The text in which the sums around these moments are local time.
+std::string WithLocalSums(const ParsedSql& sql, const std::set<std::size_t>& params, const std::string& zone) {
+    const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
+    std::string text;
+    std::size_t copied = 0;
+    for (const auto& marker : sql.Markers) {
+        if (marker.Start < copied || !params.contains(marker.Number - 1)) continue;
+        const auto [first, end] = FindOwnSum(lexems.FindAt(marker.Start));
+        const auto size = end->Before->Start + end->Before->Text.size() - first->Start;
+        text.append(sql.Text, copied, first->Start - copied).append("((").append(sql.Text, first->Start, size);
+        text.append(")::timestamp AT TIME ZONE ").append(PgSQLInfo.QuoteStr(zone)) += ')';
+        copied = first->Start + size;
+    }
+    return text.append(sql.Text, copied);
+}
+
 // What a value is declared as that the server takes for the inferred type in the place of its sum. 0 where that is no matter.
-std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred, bool isRefused) {
-    const bool isDay = kind == 0 ? place.IsBesideConstants : kind == oidDate && !isRefused;
-    if (isDay && TakesDays(place) && IsTimeStamp(inferred)) return oidDate;  // no number is added to a moment
+std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {
+    const bool takesDays = kind == 0 && place.IsBesideConstants && place.Kind == Alone;
+    if (takesDays && IsTimeStamp(inferred)) return oidDate;  // no number is added to a moment
     if (kind != 0) {
         const auto own = GetOwnType(inferred, kind, true);
         return own != 0 ? own : inferred;
@@ -92,14 +113,12 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
     if (sql.HasDollarMarkers) return params;  // another text runs
     std::set<int> compared, stored;           // names of such values, the stored ones in columns without a zone
     bool hasLocal = false, hasClock = false;  // a moment without a zone beside a column with one, or the other way round
-    bool hasDay = false;
+    const auto isIn = [&](std::size_t param, std::uint32_t column) { return inferred.empty() || inferred[param] == column; };
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         const auto& place = sql.Places[i];
-        const auto kind = kinds[i], column = inferred.empty() ? 0 : inferred[i];
-        const bool hasZone = column == 0 || column == oidTimeStampTZ;
-        const bool hasNone = column == 0 || column == oidTimeStamp || column == oidDate;
+        const auto kind = kinds[i];
+        const bool hasZone = isIn(i, oidTimeStampTZ), hasNone = isIn(i, oidTimeStamp) || isIn(i, oidDate);
         const bool isValue = IsMoment(kind) && (place.Kind == Compared || place.Kind == Expression || place.IsBound);
-        hasDay |= isValue && kind == oidDate;
         hasLocal |= hasZone && (place.Kind == Column || (isValue && kind != oidTimeStampTZ));
         hasClock |= hasNone && isValue && kind == oidTimeStampTZ;
         if (place.Kind == Column && hasNone) stored.insert(sql.Bound[i]);
@@ -112,18 +131,13 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
             const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && compared.contains(name));
             if (place.IsInSum && isAsked) params.insert(i);
         } else if (IsMoment(kinds[i]) && IsPart(place)) {
-            const bool isNaive = kinds[i] != oidTimeStampTZ, takesDays = kinds[i] == oidDate && TakesDays(place);
-            if (takesDays ? hasDay : isNaive ? hasLocal : hasClock || stored.contains(name)) params.insert(i);
+            const bool isNaive = kinds[i] != oidTimeStampTZ;
+            const bool isLocal = hasLocal && isIn(i, oidTimeStampTZ);
+            const bool isMidnight = IsMidnight(place, kinds[i], isRefused) && isIn(i, oidTimeStamp);
+            if (isNaive ? isLocal || isMidnight : hasClock || stored.contains(name)) params.insert(i);
         }
     }
     return params;
-}
-
-void DeclareDates(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types) {
-    for (std::size_t i = 0; i < sql.Places.size(); ++i) {
-        const auto& place = sql.Places[i];
-        if (kinds[i] == oidDate && (place.Kind == Compared || place.IsLikeValue)) types[i] = oidDate;
-    }
 }
 
 std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, bool isRefused) {
@@ -164,14 +178,21 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     for (const auto& [param, other] : others) {
         if (kinds[param] != 0) inferred[param] = inferred[other];
     }
-    bool hasDays = false;
-    const auto found = FindInSums(sql, kinds, isRefused, inferred);
-    for (const auto param : found) {
-        const auto type = ChooseType(sql.Places[param], kinds[param], inferred[param], isRefused);
+    std::set<std::size_t> local;
+    for (const auto param : FindInSums(sql, kinds, isRefused, inferred)) {
+        const auto& place = sql.Places[param];
+        const auto kind = kinds[param];
+        const bool isNaive = kind == oidDate || kind == oidTimeStamp;
+        const bool isReckoned = isNaive && place.IsInSum && !place.IsBesideHours && others.contains(param);
+        auto type = isReckoned ? kind : ChooseType(place, kind, inferred[param]);
+        if (isReckoned && IsMidnight(place, kind, isRefused)) type = oidTimeStamp;
+        if (isReckoned && inferred[param] == oidTimeStampTZ) local.insert(param);
         if (type != 0) types[param] = type;
-        hasDays |= type == oidDate && inferred[param] == oidTimeStampTZ;
     }
-    if (hasDays) DeclareDates(sql, kinds, types);
+    known.Zone = local.empty() ? "" : GetLocalZone();
+    const bool isSameZone = known.Zone == describer.GetProtocol().GetParameterStatus("TimeZone");
+    known.Text = local.empty() || isSameZone ? "" : WithLocalSums(sql, local, known.Zone);
+    describer.Use(known);
     for (const auto param : asked) {
         const auto type = types[param];
         const auto& place = sql.Places[param];

@@ -10,19 +10,18 @@
 
 class TextDescriber;
 
-// at >= :a AND at < :a + interval '1 day' is a whole day. Where the column has a zone, the first :a is our local time, so the
-// second one must be, too, though the server would take it for its own. And where the column has none, a moment with a zone keeps
-// its clock in both places. That goes for sums, choices, periods and ranges, when another such moment stands beside such a column
-// by itself. A text is a date in day < :a + 7, as it would be in day < :a.
+// at >= :a AND at < :a + interval '1 month' is a whole month. Where the column has a zone, the first :a is our local time, so the
+// sum must be, too. But the server's own months begin at other moments. So what runs is (:a + interval '1 month') AT TIME ZONE
+// with our zone. And where the column has none, a moment with a zone keeps its clock in both places. That goes for sums, choices,
+// periods and ranges, when another such moment stands beside such a column by itself.
+//
+// A text is a date in day < :a + 7, as it would be in day < :a.
 
 // The values that this may concern, by their kinds. isRefused: the text was, so a text may be meant that is added to a column.
 // inferred: what the server takes the markers for, when that is known.
 std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused = false,
                                  const ParameterTypes& inferred = {});
 
-// In at >= :day AND at < :day + 7 both ends are dates, and so is each one beside a column.
-void DeclareDates(const ParsedSql& sql, const ParameterTypes& kinds, ParameterTypes& types);
-
-// Asks the server what these would be in the place of the whole sum, and notes the types to declare. Returns the description of
-// the text when that is sure by then: a date and an interval make a moment.
+// Asks the server what these would be in the place of the whole sum, and notes the types to declare and the text to run. Returns
+// its description when that is sure by then: a date and an interval make a moment.
 std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, bool isRefused);

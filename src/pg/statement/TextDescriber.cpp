@@ -11,9 +11,15 @@
 #include "sql/ParsedSql.h"
 
 TextDescriber::TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result)
-    : Sql(sql), connection_(connection), text_(text), result_(result) {
+    : Sql(sql), connection_(connection), whole_(text), text_(text), result_(result) {
     Begin();
 }
+
+void TextDescriber::Use(const KnownStatement& known) {
+    text_ = known.Text.empty() ? whole_ : whole_.substr(0, whole_.size() - Sql.Text.size()) + known.Text;
+}
+
+const ProtocolState& TextDescriber::GetProtocol() const { return connection_.GetProtocol(); }
 
 void TextDescriber::Begin() {
     request_.emplace(connection_.GetProtocol(), result_);
@@ -90,7 +96,7 @@ std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const P
         return descriptions;
     } catch (const EPgError& error) {
         refusal_ = error;
-        refusal_->Position -= static_cast<int>(text_.size() - Sql.Text.size());  // a DECLARE in front
+        refusal_->Position -= static_cast<int>(whole_.size() - Sql.Text.size());  // a DECLARE in front
         isAboutTypes = IsAboutTypes(error.ErrorCode) || (other && error.ErrorCode == "42601");
         if (!isAboutTypes && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();

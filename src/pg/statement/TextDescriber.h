@@ -11,6 +11,7 @@
 
 class CommandResult;
 class TPgSQLConnection;
+class ProtocolState;
 struct ParsedSql;
 
 // The types with which the server reads a text once more as it has done. What it had to find by itself stays unknown: f(unknown)
@@ -25,9 +26,12 @@ public:
 
     const ParsedSql& Sql;  // the statement, in whose place another text may run
 
+    void Use(const KnownStatement& known);  // whose text may be another one
+
     // The request goes on with the text as the unnamed statement. Types that nobody knows yet are looked up first, which takes a
     // request of its own.
     PgRequest& GetRequest() { return *request_; }
+    const ProtocolState& GetProtocol() const;
 
     // With these types of parameters. An error ends the transaction.
     StatementDescription Describe(const ParameterTypes& declaredTypes);
@@ -48,7 +52,8 @@ private:
     bool LookUpTypesOf(const StatementDescription& description);
 
     TPgSQLConnection& connection_;
-    const std::string& text_;
+    const std::string& whole_;  // the text of the statement, perhaps with something in front
+    std::string text_;          // the same, or what runs for some values
     CommandResult& result_;
     std::optional<PgRequest> request_;
     std::optional<EPgError> refusal_;

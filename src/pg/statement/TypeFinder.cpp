@@ -83,6 +83,7 @@ private:
 };
 
 StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
+    describer_.Use(known_);
     auto first = types_;  // those of the first error at this place, or that the text has taken
     if (!refusal) {
         if (const auto description = describer_.TryDescribing(types_)) return *description;
@@ -170,11 +171,11 @@ bool TypeFinder::IsFloat(std::size_t param) const {
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param], kind = kinds_[param];
     const bool isCut = IsTimeStamp(type) && known_.ParamTypes[param] == oidDate;  // if that is left to the server
+    if (!known_.Zone.empty() && rules_.GetPlace(param).IsInSum && kind != 0) return type;  // a moment or date of ours
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
     if (kind == 0 && type == names_[param]) return oidText;
     if (kind == 0 && names_[param] != 0 && type != oidText && type != oidUnknown) return names_[param];
     if (type == 0) return TypeOfKind(kind);
-    if (type == oidTimeStampTZ && kind == oidDate) return oidDate;  // to which a column adds days
     return IsFloat(param) ? oidNumeric : oidUnknown;
 }
 
@@ -228,7 +229,6 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
         auto& types = others[{characters > 0, rank, isCall && start < place, characters, start < place}] = types_;
         for (const auto each : params)
             types[each] = all[each] = isAboutFloats && IsFloat(each) ? std::uint32_t{oidNumeric} : GetNext(each);
-        if (types[param] == oidDate) DeclareDates(sql_, kinds_, types);
     }
     // When none of them is enough, as in (code, day) IN ((5, :a), (6, :b)).
     others[{.IsElsewhere = true, .Unlikeliness = 3}] = all;
@@ -245,7 +245,7 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
         FindTypes(describer, rules, statements.first(maxTexts), {});
     std::vector<ParameterTypes> known;  // types, with which the server is asked again
     for (const auto& statement : statements) {
-        if (statement->IsNew) continue;
+        if (statement->IsNew || !statement->Zone.empty()) continue;
         known.push_back(statement->First.Declared);
         if (statement->DeclaredTypes != known.back()) known.push_back(statement->DeclaredTypes);
     }
@@ -254,7 +254,7 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
     std::list<TypeFinder> finders;
     for (const auto& shared : statements) {
         auto& statement = *shared;
-        if (!statement.IsNew && !now.empty()) {
+        if (!statement.IsNew && statement.Zone.empty() && !now.empty()) {
             const auto &first = *next++, &last = statement.DeclaredTypes == statement.First.Declared ? first : *next++;
             if (first.ParamTypes == statement.First.Inferred && last.ParamTypes == statement.ParamTypes) {
                 finders.emplace_back(describer, rules, statement);
@@ -272,7 +272,8 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
     while (!finders.empty()) {
         std::vector<ParameterTypes> types;
         for (const auto& finder : finders) types.push_back(finder.GetTypes());
-        const auto all = types.size() > 1 ? describer.TryDescribing(types) : std::vector<StatementDescription>();
+        const bool isOneText = std::ranges::all_of(statements, [](const auto& known) { return known->Text.empty(); });
+        const auto all = types.size() > 1 && isOneText ? describer.TryDescribing(types) : std::vector<StatementDescription>();
         auto next = all.begin();
         finders.remove_if(
             [&](auto& finder) { return !finder.Accept(all.empty() ? finder.Settle(std::exchange(refusal, {})) : *next++); });

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
+#include <filesystem>
 #include <limits>
 #include <span>
 #include <vector>
@@ -175,6 +177,18 @@ std::vector<Period> ReadPeriods(const std::string& timeZone) {
     return periods.empty() ? TakeNames(rule) : periods;
 }
 
+// By what TZ may hold: the name of a zone, a file or a rule.
+std::string FindZone(const std::string& setting) {
+    std::error_code isMissing;
+    const std::string path = std::filesystem::canonical(std::filesystem::path("/usr/share/zoneinfo") / setting, isMissing);
+    constexpr std::string_view folder = "/zoneinfo/";
+    if (const auto place = path.find(folder); place != path.npos) return path.substr(place + folder.size());
+    const std::string data = ReadAll(path);  // a copy without a name, which ends with its rule
+    const std::string rule(Trim(data.empty() ? setting : data.substr(data.rfind('\n', data.size() - 2) + 1)));
+    std::string_view names = rule;
+    return TakeNames(names).empty() ? "UTC0" : rule;
+}
+
 }  // namespace
 
 int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::int64_t localTime) {
@@ -214,4 +228,15 @@ std::optional<int> FindRegionOffset(const std::string& region, std::int64_t loca
         if (localTime - period->Offset >= period->Start) return period->Offset;
     }
     return std::nullopt;
+}
+
+std::string GetLocalZone() {
+    const char* set = std::getenv("TZ");
+    const std::string setting = set ? set + (*set == ':') : "/etc/localtime";
+    thread_local std::string knownSetting, zone = "UTC0";
+    if (knownSetting != setting) {
+        zone = FindZone(setting);
+        knownSetting = setting;
+    }
+    return zone;
 }

@@ -15,3 +15,6 @@ int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::
 // What the clocks of a region such as Europe/Berlin are ahead of UTC at a local time; nothing for any other name. A time that
 // came twice is the second one.
 std::optional<int> FindRegionOffset(const std::string& region, std::int64_t localTime);
+
+// That of this machine, by its name or rule.
+std::string GetLocalZone();
