@@ -36,15 +36,17 @@ const SqlLexem& FindChoice(const SqlLexem& value) {
 
 // The first of the brackets that are only around a marker, if any: (:a) is still the marker.
 const SqlLexem& WithBrackets(const SqlLexem& marker) {
-    const auto& bracket = *marker.Before;
-    const bool isAround = bracket.Code == syOpen && bracket.End == marker.End->Behind && !IsCall(bracket);
-    return isAround ? WithBrackets(bracket) : marker;
+    const auto* first = &marker;
+    while (first->Before->Code == syOpen && first->Before->End == first->End->Behind && !IsCall(*first->Before))
+        first = first->Before;
+    return *first;
 }
 
 // Whether a word right behind an operand belongs to it, unlike the name of a column and NULLS LAST.
 bool IsPart(const SqlLexem& word) {
     const auto& before = *word.Before;
-    const bool isUnit = before.Before->IsOneOf({"INTERVAL"}) && word.IsOneOf({"YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND"});
+    const bool isUnit =
+        before.Before->IsOneOf({"INTERVAL"}) && word.IsOneOf({"YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND"});
     return isUnit || word.IsOneOf({"AT", "COLLATE"}) || before.IsOneOf({"AT", "TIME", "COLLATE"}) || before.Before->Text == "::";
 }
 
@@ -271,6 +273,7 @@ SqlSum FindOwnSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(ma
 SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*FindChoice(WithBrackets(marker)).Border); }
 
 const SqlLexem& FindClause(const SqlLexem& lexem) {
-    const bool isInside = lexem.Clause->Code == lkEnd && lexem.Code != lkEnd;
-    return isInside ? FindClause(*lexem.Bracket) : *lexem.Clause;
+    const auto* around = &lexem;
+    while (around->Code != lkEnd && around->Clause->Code == lkEnd) around = around->Bracket;
+    return *around->Clause;
 }

@@ -386,6 +386,13 @@ class TimeTest(DatabaseTest):
                             self.assertEqual(self.fetch(hours + window, (start,) * max(1, window.count("?"))), 743)
             self.cursor.executemany(insert, [(first, first), (None, None), (datetime(2026, 3, 1), first)])
             self.assertEqual(psql("DELETE FROM terms RETURNING last - first").split(), ["30", "days", "23:00:00", "30", "days", "23:00:00"])
+            text = "SELECT DISTINCT at < :a + interval '1 month' soon FROM generate_series(:a::timestamptz, '2027-01-01', '1 day') at WHERE at >= :a"
+            self.assertEqual(sorted(self.cursor.execute(text, (first,)).fetchall()), [(False,), (True,)])
+        # Hours pass even when the clock is put back.
+        self.set_local_zone("Europe/Berlin")
+        twice = datetime(2026, 10, 25, 2, 30)
+        self.cursor.execute("INSERT INTO terms VALUES (:a, :a + interval '15 minutes')", (twice,))
+        self.assertEqual(psql("SELECT last - first FROM terms"), "00:15:00")
 
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):

@@ -170,7 +170,7 @@ bool TypeFinder::IsFloat(std::size_t param) const {
 // The same type when there is no other.
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param], kind = kinds_[param];
-    const bool isCut = IsTimeStamp(type) && known_.ParamTypes[param] == oidDate;  // if that is left to the server
+    const bool isCut = IsTimeStamp(type) && known_.ParamTypes[param] == oidDate;           // if that is left to the server
     if (!known_.Zone.empty() && rules_.GetPlace(param).IsInSum && kind != 0) return type;  // a moment or date of ours
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
     if (kind == 0 && type == names_[param]) return oidText;
