@@ -178,20 +178,22 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     for (const auto& [param, other] : others) {
         if (kinds[param] != 0) inferred[param] = inferred[other];
     }
+    const auto zone = GetLocalZone();
+    const bool isSameZone = zone == describer.GetProtocol().GetParameterStatus("TimeZone");
     std::set<std::size_t> local;
     for (const auto param : FindInSums(sql, kinds, isRefused, inferred)) {
         const auto& place = sql.Places[param];
         const auto kind = kinds[param];
         const bool isNaive = kind == oidDate || kind == oidTimeStamp;
-        const bool isReckoned = isNaive && place.IsInSum && !place.IsBesideHours && others.contains(param);
+        const bool hasDays = isNaive && place.IsInSum && !place.IsBesideHours && others.contains(param);
+        const bool isReckoned = hasDays && (kind == oidDate || !isSameZone);  // else as the server does it
         auto type = isReckoned ? kind : ChooseType(place, kind, inferred[param]);
         if (isReckoned && IsMidnight(place, kind, isRefused)) type = oidTimeStamp;
-        if (isReckoned && inferred[param] == oidTimeStampTZ) local.insert(param);
+        if (hasDays && inferred[param] == oidTimeStampTZ) local.insert(param);
         if (type != 0) types[param] = type;
     }
-    known.Zone = local.empty() ? "" : GetLocalZone();
-    const bool isSameZone = known.Zone == describer.GetProtocol().GetParameterStatus("TimeZone");
-    known.Text = local.empty() || isSameZone ? "" : WithLocalSums(sql, local, known.Zone);
+    known.Zone = local.empty() ? "" : zone;
+    known.Text = local.empty() || isSameZone ? "" : WithLocalSums(sql, local, zone);
     describer.Use(known);
     for (const auto param : asked) {
         const auto type = types[param];
