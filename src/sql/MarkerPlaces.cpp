@@ -47,7 +47,8 @@ bool IsPart(const SqlLexem& word) {
     const auto& before = *word.Before;
     const bool isUnit =
         before.Before->IsOneOf({"INTERVAL"}) && word.IsOneOf({"YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND"});
-    return isUnit || word.IsOneOf({"AT", "COLLATE"}) || before.IsOneOf({"AT", "TIME", "COLLATE"}) || before.Before->Text == "::";
+    return isUnit || word.IsOneOf({"AT", "COLLATE"}) || before.IsOneOf({"AT", "TIME", "WITHOUT", "COLLATE"}) ||
+           before.Before->Text == "::";
 }
 
 SqlSum GetSumBehind(const SqlLexem& border) {
@@ -156,22 +157,23 @@ private:
         const bool isFactor = IsBeside({"*"});  // of an interval it is a number
         const auto [first, end] = GetSumBehind(*marker_.Border);
         int markers = 0;
+        std::string units;  // '1 month', '1' MONTH or months => 1
         place.IsBesideConstants = true;
         place.IsLikeColumn = IsName(other_);
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
             const bool changesType = ChangesType(*lexem);
             const bool isConstant = !lexem->IsWord() || (!isFactor && lexem->IsOneOf({"INTERVAL"}));
+            const bool isUnit = lexem->Code == lkString || lexem->Before->Code == lkString || lexem->Behind->Text == "=>";
             markers += lexem->Code == MarkerCode;
+            if (isUnit) units += LowerAscii(lexem->Text);
             place.IsBesideText |= lexem->Code == lkString && !lexem->Before->IsWord();
             place.IsBesideConstants &= isConstant && !changesType && markers <= 1;
             place.IsLikeColumn &= !changesType || lexem->Bracket != marker_.Bracket;
         }
-        const auto last = end->Before->Text;
-        const auto sum = LowerAscii({first->Text.data(), last.data() + last.size()});
-        const auto mentions = [&](std::initializer_list<std::string_view> units) {
-            return std::ranges::any_of(units, [&](auto unit) { return sum.find(unit) != sum.npos; });
+        const auto mentions = [&](std::initializer_list<std::string_view> names) {
+            return std::ranges::any_of(names, [&](auto name) { return units.find(name) != units.npos; });
         };
-        place.IsBesideHours = mentions({"hour", "min", "sec"}) && !mentions({"day", "week", "mon", "year"});
+        place.IsBesideHours = mentions({":", "hour", "min", "sec"}) && !mentions({"day", "week", "mon", "year"});
     }
 
     bool IsChosen() const { return &choice_ != &marker_; }

@@ -50,7 +50,7 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
     for (int code; (code = lexer.GetNext(lexem)) != lkEnd;) {
         next_.Start = lexer.LexemPos();
         if (code == syQuestion && takesMarkers) code = MarkerCode;
-        if (code == syColon && takesMarkers) code = ReadColon(lexer);
+        if (code == syColon) code = ReadColon(lexer, takesMarkers);
         if (lexem == "\\") lexer.PassOver("?");  // which would be a marker without it
         if (Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer);
         next_.Text = text.substr(next_.Start, lexer.CurrPos() - next_.Start);
@@ -62,13 +62,13 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
 }
 
 // :name is a marker, x::type a cast. In a slice a colon also parts the bounds: a[1:2], a[:low], a[1::high].
-int SqlLexems::ReadColon(TPgParser& lexer) const {
+int SqlLexems::ReadColon(TPgParser& lexer, bool takesMarkers) const {
     const auto colon = lexer.CurrPos();
     lexer.PassOver(":");
     const auto start = lexer.CurrPos();
     const bool isDoubled = start > colon;
     const bool isInSlice = next_.Bracket->Code == syOpenSquare && !next_.Bracket->Before->IsOneOf({"ARRAY", "[", ","});
-    if (isDoubled && !isInSlice) return syColon;
+    if (!takesMarkers || (isDoubled && !isInSlice)) return syColon;
 
     const int code = lexer.GetNext();
     const bool isType = isDoubled && (code >= kwFirstType || text_.substr(lexer.CurrPos()).starts_with('.'));

@@ -52,7 +52,7 @@ public:
     bool Has(int code) const { return std::ranges::find(lexems_, code, &SqlLexem::Code) != lexems_.end(); }
 
 private:
-    int ReadColon(TPgParser& lexer) const;
+    int ReadColon(TPgParser& lexer, bool takesMarkers) const;
     int ReadOperator(TPgParser& lexer) const;
     void Add(int code);
 

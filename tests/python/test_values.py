@@ -391,8 +391,10 @@ class TimeTest(DatabaseTest):
         # Hours pass even when the clock is put back.
         self.set_local_zone("Europe/Berlin")
         twice = datetime(2026, 10, 25, 2, 30)
-        self.cursor.execute("INSERT INTO terms VALUES (:a, :a + interval '15 minutes')", (twice,))
-        self.assertEqual(psql("SELECT last - first FROM terms"), "00:15:00")
+        for minutes in "interval '15 minutes'", "interval '00:15'", "interval '15' MINUTE", "make_interval(mins => 15)":
+            with self.subTest(minutes):
+                self.cursor.execute("INSERT INTO terms VALUES (:day, :day + %s)" % minutes, (twice,))
+                self.assertEqual(psql("DELETE FROM terms RETURNING last - first"), "00:15:00")
 
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):

@@ -205,8 +205,8 @@ std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStateme
     if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return std::nullopt;
     auto types = known.DeclaredTypes;
     // The names of the text may mean other tables by now. What was declared for the last ones may not suit these.
-    const bool isForAnyTable = known.Zone.empty() && types == Choose(known.Kinds, {});
-    if (known.Changes != protocol_.CountChanges() && !isForAnyTable) return std::nullopt;
+    const bool mayMeanOthers = known.Changes != protocol_.CountChanges();
+    if (mayMeanOthers && (!known.Zone.empty() || types != Choose(known.Kinds, {}))) return std::nullopt;
     if (!known.Zone.empty() && known.Zone != GetLocalZone()) return std::nullopt;
     for (std::size_t i = 0; i < types.size(); ++i) {
         for (int next = item; next < end; ++next) {
