@@ -270,9 +270,10 @@ private:
 
 SqlPlace FindPlace(const SqlLexem& marker) { return PlaceFinder(WithBrackets(marker)).Find(); }
 
-SqlSum FindOwnSum(const SqlLexem& marker) { return GetSumBehind(*WithBrackets(marker).Border); }
-
-SqlSum FindSum(const SqlLexem& marker) { return GetSumBehind(*FindChoice(WithBrackets(marker)).Border); }
+SqlSum FindSum(const SqlLexem& marker, bool ofChoice) {
+    const auto& value = WithBrackets(marker);
+    return GetSumBehind(*(ofChoice ? FindChoice(value) : value).Border);
+}
 
 const SqlLexem& FindClause(const SqlLexem& lexem) {
     const auto* around = &lexem;

@@ -38,9 +38,9 @@ SqlPlace FindPlace(const SqlLexem& marker);
 // The first lexeme of a sum, and what stands behind it.
 using SqlSum = std::pair<const SqlLexem*, const SqlLexem*>;
 
-// The sum in which the $ of a marker $1 stands, and the one around the choice of which that is an item: coalesce(:a, :b + c).
-SqlSum FindOwnSum(const SqlLexem& marker);
-SqlSum FindSum(const SqlLexem& marker);
+// The sum in which the $ of a marker $1 stands. ofChoice: or the one around the choice of which that is an item, as in
+// coalesce(:a, :b + c).
+SqlSum FindSum(const SqlLexem& marker, bool ofChoice);
 
 // The word that began the clause around a lexeme, such as GROUP, whatever brackets and CASE are in between.
 const SqlLexem& FindClause(const SqlLexem& lexem);

@@ -32,19 +32,24 @@ bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
            !name.IsOneOf({"OVERLAPS", "tsrange", "tstzrange"});
 }
 
-// The text with each of these markers in the place of the sum around it. others: which one stands there for each that did.
-std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& params, std::map<std::size_t, std::size_t>& others) {
+// The text with each of these markers in the place of the sum around it. others: which one stands there for each that did. With a
+// zone, each of their own sums stays, as local time there.
+std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& params, std::map<std::size_t, std::size_t>& others,
+                        const std::string& zone = {}) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
     std::string text;
     std::size_t copied = 0;
     for (const auto& marker : sql.Markers) {
         const std::size_t param = marker.Number - 1;
         if (!params.contains(param)) continue;
-        const auto [first, end] = FindSum(lexems.FindAt(marker.Start));
+        const auto [first, end] = FindSum(lexems.FindAt(marker.Start), zone.empty());
         const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
-        if (isInAnother || IsArgument(*first, *end)) continue;
-        text.append(sql.Text, copied, first->Start - copied).append(sql.Text, marker.Start, marker.End - marker.Start);
+        if (isInAnother || (zone.empty() && IsArgument(*first, *end))) continue;
+        text.append(sql.Text, copied, first->Start - copied);
         copied = end->Before->Start + end->Before->Text.size();
+        const auto sum = sql.Text.substr(first->Start, copied - first->Start);
+        text += zone.empty() ? '$' + std::to_string(marker.Number)
+                             : "((" + sum + ")::timestamp AT TIME ZONE " + PgSQLInfo.QuoteStr(zone) + ')';
         auto other = std::ranges::lower_bound(sql.Markers, first->Start, {}, &SqlMarker::Start);
         for (; other != sql.Markers.end() && other->Start < copied; ++other) others[other->Number - 1] = param;
     }
@@ -73,22 +78,6 @@ std::string ReplacePeriods(const std::string& text, bool hasEscapes, const std::
         copied = right.End->Start + 1;
     }
     return replaced.append(text, copied);
-}
-
-// The text in which the sums around these moments are local time.
-std::string WithLocalSums(const ParsedSql& sql, const std::set<std::size_t>& params, const std::string& zone) {
-    const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
-    std::string text;
-    std::size_t copied = 0;
-    for (const auto& marker : sql.Markers) {
-        if (marker.Start < copied || !params.contains(marker.Number - 1)) continue;
-        const auto [first, end] = FindOwnSum(lexems.FindAt(marker.Start));
-        const auto size = end->Before->Start + end->Before->Text.size() - first->Start;
-        text.append(sql.Text, copied, first->Start - copied).append("((").append(sql.Text, first->Start, size);
-        text.append(")::timestamp AT TIME ZONE ").append(PgSQLInfo.QuoteStr(zone)) += ')';
-        copied = first->Start + size;
-    }
-    return text.append(sql.Text, copied);
 }
 
 // What a value is declared as that the server takes for the inferred type in the place of its sum. 0 where that is no matter.
@@ -193,7 +182,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         if (type != 0) types[param] = type;
     }
     known.Zone = local.empty() ? "" : zone;
-    known.Text = local.empty() || isSameZone ? "" : WithLocalSums(sql, local, zone);
+    known.Text = local.empty() || isSameZone ? "" : ReplaceSums(sql, local, others, zone);
     describer.Use(known);
     for (const auto param : asked) {
         const auto type = types[param];
