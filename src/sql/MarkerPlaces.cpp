@@ -170,10 +170,8 @@ private:
             place.IsBesideConstants &= isConstant && !changesType && markers <= 1;
             place.IsLikeColumn &= !changesType || lexem->Bracket != marker_.Bracket;
         }
-        const auto mentions = [&](std::initializer_list<std::string_view> names) {
-            return std::ranges::any_of(names, [&](auto name) { return units.find(name) != units.npos; });
-        };
-        place.IsBesideHours = mentions({":", "hour", "min", "sec"}) && !mentions({"day", "week", "mon", "year"});
+        const auto mentions = [&](auto... names) { return ((units.find(names) != units.npos) || ...); };
+        place.IsBesideHours = mentions(":", "hour", "min", "sec") && !mentions("day", "week", "mon", "year");
     }
 
     bool IsChosen() const { return &choice_ != &marker_; }

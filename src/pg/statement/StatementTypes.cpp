@@ -195,10 +195,8 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
 }
 
 std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
-    const auto asks = [&] {  // about items, sums and periods
-        return std::ranges::count(known.Kinds, oidText) > 0 || !FindInSums(sql_, known.Kinds).empty();
-    };
-    if (known.IsNew && (!sql_.IsQuery() || protocol_.TakesOnlyTexts || asks())) return std::nullopt;
+    const bool isAsked = !sql_.IsQuery() || protocol_.TakesOnlyTexts || std::ranges::count(known.Kinds, oidText) > 0;
+    if (known.IsNew && (isAsked || !FindInSums(sql_, known.Kinds).empty())) return std::nullopt;
     const auto needsLookUp = [&types = connection_.GetTypes()](auto type) {
         return types.NeedsLookUp(type) || types.NeedsWireType(type);
     };
