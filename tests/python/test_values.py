@@ -380,6 +380,7 @@ class TimeTest(DatabaseTest):
             self.set_local_zone(zone)
             for start in first, datetime(2026, 3, 1):
                 for window in ("at >= ? AND at < ? + interval '1 month'", "at >= :a AND at < :a + '1 month'", "at >= :a AND at < least(:a + 31, now())",
+                               "at >= :a AND at < :a + 1::double precision * interval '1 month'",
                                "tstzrange(:a, :a + make_interval(months => 1)) @> at", "(at, at) OVERLAPS (?, ? + interval '1 month')"):
                     if "31" not in window or start is first:
                         with self.subTest(window, zone=zone, start=start):

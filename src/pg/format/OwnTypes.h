@@ -16,5 +16,5 @@ constexpr std::uint32_t TypeOfKind(std::uint32_t kind) { return kind == LargeFlo
 // beside JSON, a whole number of 2.5 beside an integer. Returns the type that such a value is declared with instead; 0 when the
 // inferred one does it no harm. The inferred type is oidUnknown where the server finds none.
 //
-// isCompared: with a column, say. A real one has rounded 9.99 and finds it only when the value is rounded, too.
+// isCompared: with a column, say. One of the type real has rounded 9.99, and finds it only when the value is rounded, too.
 std::uint32_t GetOwnType(std::uint32_t inferredType, std::uint32_t kind, bool isCompared);
