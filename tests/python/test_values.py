@@ -397,6 +397,20 @@ class TimeTest(DatabaseTest):
                 self.cursor.execute("INSERT INTO terms VALUES (:day, :day + %s)" % minutes, (twice,))
                 self.assertEqual(psql("DELETE FROM terms RETURNING last - first"), "00:15:00")
 
+    def test_sums_follow_their_columns(self):
+        self.set_local_zone("Europe/Berlin")
+        self.cursor.execute("SET TimeZone = 'UTC'")
+        self.addCleanup(self.cursor.execute, "RESET TimeZone")
+        create_table("terms", "first timestamptz, last timestamp, number int")
+        self.cursor.execute("INSERT INTO terms VALUES ('2026-03-02', '2026-03-31 22:30', 2)")  # That is April in Berlin.
+        month = "SELECT count(*) FROM terms WHERE first >= ? AND last < ? + interval '1 month'"
+        for moment, expected, kind, number in ("timestamp", 1, "int", "2"), ("timestamptz", 0, "numeric", "1.5"):
+            self.cursor.execute("ALTER TABLE terms ALTER last TYPE %s, ALTER number TYPE %s" % (moment, kind))
+            with self.subTest(moment):
+                self.assertEqual(self.fetch(month, (date(2026, 3, 1),) * 2), expected)
+            with self.subTest(kind):
+                self.assertEqual(self.fetch("SELECT count(*) FROM terms WHERE number < ? + 1", (number,)), 1)
+
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):
             self.assertEqual(run_program("""

@@ -12,9 +12,11 @@
 #include "pg/session/Connection.h"
 #include "pg/statement/InsertList.h"
 #include "pg/statement/Refusal.h"
+#include "pg/statement/SumTypes.h"
 #include "pg/statement/TextDescriber.h"
 #include "pg/statement/TypeFinder.h"
 #include "pg/values/TypeCodes.h"
+#include "pg/values/ZoneHistory.h"
 #include "runtime/OnFailure.h"
 
 namespace {
@@ -54,7 +56,10 @@ void StatementRun::SplitItems(bool areRemembered) {
         auto& known = found[kinds];
         if (!known) {
             known = areRemembered ? FindKnown(kinds) : std::make_shared<KnownStatement>();
-            if (known->IsNew) *known = types_.GetUnknown(kinds);
+            // Types that were chosen in sums would stay the same there, whatever the columns are by now.
+            const bool hasOtherSums = known->Changes != changes_ && !FindInSums(sql_, kinds).empty();
+            const bool hasOtherZone = !known->Zone.empty() && known->Zone != GetLocalZone();
+            if (known->IsNew || hasOtherSums || hasOtherZone) *known = types_.GetUnknown(kinds);
             known_.push_back(known);
         }
         ranges_.push_back({item, next, known.get(), {}});

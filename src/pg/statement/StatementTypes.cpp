@@ -7,7 +7,6 @@
 #include "pg/session/Connection.h"
 #include "pg/statement/SumTypes.h"
 #include "pg/values/TypeCodes.h"
-#include "pg/values/ZoneHistory.h"
 #include "runtime/Text.h"
 
 using enum MarkerPlace;
@@ -203,9 +202,7 @@ std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStateme
     if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return std::nullopt;
     auto types = known.DeclaredTypes;
     // The names of the text may mean other tables by now. What was declared for the last ones may not suit these.
-    const bool mayMeanOthers = known.Changes != protocol_.CountChanges();
-    if (mayMeanOthers && (!known.Zone.empty() || types != Choose(known.Kinds, {}))) return std::nullopt;
-    if (!known.Zone.empty() && known.Zone != GetLocalZone()) return std::nullopt;
+    if (known.Changes != protocol_.CountChanges() && types != Choose(known.Kinds, {})) return std::nullopt;
     for (std::size_t i = 0; i < types.size(); ++i) {
         for (int next = item; next < end; ++next) {
             if (!FitsAtOnce(known, i, GetValue(i, next), types[i])) return std::nullopt;
