@@ -52,6 +52,7 @@ public:
     std::shared_ptr<KnownStatement> Find(const std::string& text, const ParameterTypes& kinds);
 
     ServerPlans Plans;
+    std::pair<std::string, std::string> Zone;  // of this machine, and what the server takes for it
 
 private:
     std::unordered_map<std::string, std::map<ParameterTypes, std::shared_ptr<KnownStatement>>> statements_;

@@ -182,7 +182,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         if (type != 0) types[param] = type;
     }
     known.Zone = local.empty() ? "" : zone;
-    known.Text = local.empty() || isSameZone ? "" : ReplaceSums(sql, local, others, zone);
+    known.Text = local.empty() || isSameZone ? "" : ReplaceSums(sql, local, others, describer.GetServerZone(zone));
     describer.Use(known);
     for (const auto param : asked) {
         const auto type = types[param];

@@ -8,7 +8,9 @@
 #include "pg/statement/CommandResult.h"
 #include "pg/statement/Refusal.h"
 #include "pg/values/TypeCodes.h"
+#include "pg/values/ZoneHistory.h"
 #include "sql/ParsedSql.h"
+#include "sql/PgDialect.h"
 
 TextDescriber::TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result)
     : Sql(sql), connection_(connection), whole_(text), text_(text), result_(result) {
@@ -67,6 +69,15 @@ bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
     LookUpTypes(connection_, oids);
     Begin();
     return true;
+}
+
+const std::string& TextDescriber::GetServerZone(const std::string& zone) {
+    auto& [known, taken] = connection_.GetKnownStatements().Zone;
+    if (std::exchange(known, zone) == zone) return taken;
+    taken = GetLastRule(zone);
+    const std::string question = "SELECT timestamptz " + PgSQLInfo.QuoteStr("2000-01-01 " + zone);  // read when it is parsed
+    if (taken != zone && TryDescribing(ParameterTypes(), &question)) taken = zone;
+    return taken;
 }
 
 std::optional<StatementDescription> TextDescriber::TryDescribing(const ParameterTypes& declaredTypes, const std::string* other) {

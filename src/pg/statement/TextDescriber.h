@@ -44,6 +44,9 @@ public:
                                                     const std::string* other = nullptr);
     const EPgError& GetRefusal() const { return *refusal_; }  // why there was nothing
 
+    // What the server takes for a time zone of ours: its name, or the rule when it is too old for the name. Asks only once.
+    const std::string& GetServerZone(const std::string& zone);
+
     // The request runs the text with these types. isParsed: as it has done last.
     void GoOnWith(const StatementDescription& description, const ParameterTypes& declaredTypes, bool isParsed = false);
 

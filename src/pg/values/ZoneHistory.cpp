@@ -183,10 +183,7 @@ std::string FindZone(const std::string& setting) {
     const std::string path = std::filesystem::canonical(std::filesystem::path("/usr/share/zoneinfo") / setting, isMissing);
     constexpr std::string_view folder = "/zoneinfo/";
     if (const auto place = path.find(folder); place != path.npos) return path.substr(place + folder.size());
-    const std::string data = ReadAll(path);  // a copy without a name, which ends with its rule
-    const std::string rule(Trim(data.empty() ? setting : data.substr(data.rfind('\n', data.size() - 2) + 1)));
-    std::string_view names = rule;
-    return TakeNames(names).empty() ? "UTC0" : rule;
+    return GetLastRule(setting);  // of a copy without a name, say
 }
 
 }  // namespace
@@ -228,6 +225,13 @@ std::optional<int> FindRegionOffset(const std::string& region, std::int64_t loca
         if (localTime - period->Offset >= period->Start) return period->Offset;
     }
     return std::nullopt;
+}
+
+std::string GetLastRule(const std::string& zone) {
+    const std::string data = ReadAll(std::filesystem::path("/usr/share/zoneinfo") / zone);
+    const std::string rule(Trim(data.empty() ? zone : data.substr(data.rfind('\n', data.size() - 2) + 1)));
+    std::string_view names = rule;
+    return TakeNames(names).empty() ? "UTC0" : rule;
 }
 
 std::string GetLocalZone() {

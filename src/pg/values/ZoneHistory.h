@@ -18,3 +18,5 @@ std::optional<int> FindRegionOffset(const std::string& region, std::int64_t loca
 
 // That of this machine, by its name or rule.
 std::string GetLocalZone();
+// The rule that a zone follows by now: CET-1CEST,M3.5.0,M10.5.0/3
+std::string GetLastRule(const std::string& zone);

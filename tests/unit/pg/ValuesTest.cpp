@@ -620,4 +620,24 @@ TEST(TimeZones, RulesStandForAllYearsToCome) {
     EXPECT_EQ(found, expected);
 }
 
+TEST(TimeZones, ThatOfThisMachine) {
+    const char* before = std::getenv("TZ");
+    const std::string setting = before ? before : "";
+    const auto copy = std::filesystem::temp_directory_path() / ("localtime" + std::to_string(getpid()));
+    std::filesystem::copy_file("/usr/share/zoneinfo/Europe/Berlin", copy);
+    const std::string berlin = "CET-1CEST,M3.5.0,M10.5.0/3";
+    for (const auto& [set, zone] : std::map<std::string, std::string>{{"Europe/Berlin", "Europe/Berlin"},
+                                                                      {":Europe/Berlin", "Europe/Berlin"},
+                                                                      {copy, berlin},
+                                                                      {"<-03>3", "<-03>3"},
+                                                                      {"", "UTC0"},
+                                                                      {"Nowhere/City", "UTC0"}}) {
+        setenv("TZ", set.c_str(), 1);
+        EXPECT_EQ(GetLocalZone(), zone) << set;
+    }
+    EXPECT_EQ(GetLastRule("Europe/Berlin"), berlin);
+    std::filesystem::remove(copy);
+    before ? setenv("TZ", setting.c_str(), 1) : unsetenv("TZ");
+}
+
 }  // namespace
