@@ -32,6 +32,9 @@ bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
            !name.IsOneOf({"OVERLAPS", "tsrange", "tstzrange"});
 }
 
+// Of a time zone: Etc/UTC is UTC.
+std::string_view NameOf(std::string_view zone) { return zone.substr(zone.starts_with("Etc/") ? 4 : 0); }
+
 // The text with each of these markers in the place of the sum around it. others: which one stands there for each that did. With a
 // zone, each of their own sums stays, as local time there.
 std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& params, std::map<std::size_t, std::size_t>& others,
@@ -168,7 +171,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         if (kinds[param] != 0) inferred[param] = inferred[other];
     }
     const auto zone = GetLocalZone();
-    const bool isSameZone = zone == describer.GetProtocol().GetParameterStatus("TimeZone");
+    const bool isSameZone = NameOf(zone) == NameOf(describer.GetProtocol().GetParameterStatus("TimeZone"));
     std::set<std::size_t> local;
     for (const auto param : FindInSums(sql, kinds, isRefused, inferred)) {
         const auto& place = sql.Places[param];
