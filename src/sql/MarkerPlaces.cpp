@@ -159,7 +159,7 @@ private:
         int markers = 0;
         std::string units;  // '1 month', '1' MONTH or months => 1
         place.IsBesideConstants = true;
-        place.IsLikeColumn = IsName(other_);
+        place.IsLikeColumn = IsName(other_) && other_.Bracket == end->Bracket;
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
             const bool changesType = ChangesType(*lexem);
             const bool isConstant = !lexem->IsWord() || (!isFactor && lexem->IsOneOf({"INTERVAL"}));

@@ -20,8 +20,13 @@ namespace {
 
 bool IsPart(const SqlPlace& place) { return place.IsInSum || place.IsLikeValue || (place.Kind == Operand && place.IsDifference); }
 // Whether a date is the moment with which it begins. In :a + '1 month' it must be, for to a date one adds days as well.
-bool IsMidnight(const SqlPlace& place, std::uint32_t kind, bool isRefused) {
-    return kind == oidDate && place.IsInSum && place.IsBesideText != isRefused;
+bool IsMidnight(const ParsedSql& sql, const ParameterTypes& kinds, std::size_t param, bool isRefused) {
+    const auto& place = sql.Places[param];
+    bool hasText = place.IsBesideText;
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+        hasText |= isRefused && !place.IsBesideConstants && kinds[i] == 0 && sql.Places[i].IsInSum;  // :a + :b
+    }
+    return kinds[param] == oidDate && place.IsInSum && hasText;
 }
 bool IsMoment(std::uint32_t type) { return IsTimeStamp(type) || type == oidDate; }
 
@@ -125,7 +130,7 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
         } else if (IsMoment(kinds[i]) && IsPart(place)) {
             const bool isNaive = kinds[i] != oidTimeStampTZ;
             const bool isLocal = hasLocal && isIn(i, oidTimeStampTZ);
-            const bool isMidnight = IsMidnight(place, kinds[i], isRefused) && isIn(i, oidTimeStamp);
+            const bool isMidnight = IsMidnight(sql, kinds, i, isRefused) && isIn(i, oidTimeStamp);
             if (isNaive ? isLocal || isMidnight : hasClock || stored.contains(name)) params.insert(i);
         }
     }
@@ -180,7 +185,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         const bool hasDays = isNaive && place.IsInSum && !place.IsBesideHours && others.contains(param);
         const bool isReckoned = hasDays && (kind == oidDate || !isSameZone);  // else as the server does it
         auto type = isReckoned ? kind : ChooseType(place, kind, inferred[param]);
-        if (isReckoned && IsMidnight(place, kind, isRefused)) type = oidTimeStamp;
+        if (isReckoned && IsMidnight(sql, kinds, param, isRefused)) type = oidTimeStamp;
         if (hasDays && inferred[param] == oidTimeStampTZ) local.insert(param);
         if (type != 0) types[param] = type;
     }

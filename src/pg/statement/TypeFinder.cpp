@@ -170,8 +170,9 @@ bool TypeFinder::IsFloat(std::size_t param) const {
 // The same type when there is no other.
 std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param], kind = kinds_[param];
-    const bool isCut = IsTimeStamp(type) && known_.ParamTypes[param] == oidDate;           // if that is left to the server
-    if (!known_.Zone.empty() && rules_.GetPlace(param).IsInSum && kind != 0) return type;  // a moment or date of ours
+    const bool isCut = IsTimeStamp(type) && known_.ParamTypes[param] == oidDate;  // if that is left to the server
+    const bool isNaive = kind == oidDate || kind == oidTimeStamp;
+    if (!known_.Zone.empty() && rules_.GetPlace(param).IsInSum && isNaive) return type;  // DeclareInSums has found it
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
     if (kind == 0 && type == names_[param]) return oidText;
     if (kind == 0 && names_[param] != 0 && type != oidText && type != oidUnknown) return names_[param];
@@ -243,9 +244,13 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
     constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
     for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
         FindTypes(describer, rules, statements.first(maxTexts), {});
+    const auto haveOneText = [&] {
+        return std::ranges::all_of(statements, [&](const auto& other) { return other->Text == statements.front()->Text; });
+    };
+    describer.Use(*statements.front());
     std::vector<ParameterTypes> known;  // types, with which the server is asked again
     for (const auto& statement : statements) {
-        if (statement->IsNew || !statement->Zone.empty()) continue;
+        if (statement->IsNew || !haveOneText()) continue;
         known.push_back(statement->First.Declared);
         if (statement->DeclaredTypes != known.back()) known.push_back(statement->DeclaredTypes);
     }
@@ -254,7 +259,7 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
     std::list<TypeFinder> finders;
     for (const auto& shared : statements) {
         auto& statement = *shared;
-        if (!statement.IsNew && statement.Zone.empty() && !now.empty()) {
+        if (!statement.IsNew && !now.empty()) {
             const auto &first = *next++, &last = statement.DeclaredTypes == statement.First.Declared ? first : *next++;
             if (first.ParamTypes == statement.First.Inferred && last.ParamTypes == statement.ParamTypes) {
                 finders.emplace_back(describer, rules, statement);
@@ -272,8 +277,8 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
     while (!finders.empty()) {
         std::vector<ParameterTypes> types;
         for (const auto& finder : finders) types.push_back(finder.GetTypes());
-        const bool isOneText = std::ranges::all_of(statements, [](const auto& known) { return known->Text.empty(); });
-        const auto all = types.size() > 1 && isOneText ? describer.TryDescribing(types) : std::vector<StatementDescription>();
+        if (types.size() > 1) describer.Use(*statements.front());
+        const auto all = types.size() > 1 && haveOneText() ? describer.TryDescribing(types) : std::vector<StatementDescription>();
         auto next = all.begin();
         finders.remove_if(
             [&](auto& finder) { return !finder.Accept(all.empty() ? finder.Settle(std::exchange(refusal, {})) : *next++); });
