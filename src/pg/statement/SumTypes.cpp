@@ -19,15 +19,17 @@ using enum MarkerPlace;
 namespace {
 
 bool IsPart(const SqlPlace& place) { return place.IsInSum || place.IsLikeValue || (place.Kind == Operand && place.IsDifference); }
+
 // Whether a date is the moment with which it begins. In :a + '1 month' it must be, for to a date one adds days as well.
 bool IsMidnight(const ParsedSql& sql, const ParameterTypes& kinds, std::size_t param, bool isRefused) {
     const auto& place = sql.Places[param];
+    if (kinds[param] != oidDate || !place.IsInSum) return false;
+    if (!isRefused || place.IsBesideConstants) return place.IsBesideText;
     bool hasText = place.IsBesideText;
-    for (std::size_t i = 0; i < kinds.size(); ++i) {
-        hasText |= isRefused && !place.IsBesideConstants && kinds[i] == 0 && sql.Places[i].IsInSum;  // :a + :b
-    }
-    return kinds[param] == oidDate && place.IsInSum && hasText;
+    for (std::size_t i = 0; i < kinds.size(); ++i) hasText |= kinds[i] == 0 && sql.Places[i].IsInSum;  // :a + :b
+    return hasText;
 }
+
 bool IsMoment(std::uint32_t type) { return IsTimeStamp(type) || type == oidDate; }
 
 // Of a function, which may mean it in another way than the column.
