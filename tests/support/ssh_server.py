@@ -21,6 +21,7 @@ from server import ENVIRONMENT, free_port
 HOST_KEYS = ("rsa", "ecdsa", "ed25519")
 
 SETTINGS = """
+AddressFamily inet
 ListenAddress 127.0.0.1
 Port {port}
 PidFile none

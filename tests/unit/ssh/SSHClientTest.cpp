@@ -274,7 +274,7 @@ TEST(SSHClient, HoldsBackWhatNobodyReads) {
 }
 
 TEST(SSHClient, ForwardsPorts) {
-    const SshServer server;
+    const SshServer server({"AddressFamily any", "GatewayPorts clientspecified"});
     TQsSSHClient client(server.Options());
     const auto talk = [](int port, std::string_view greeting) {
         std::string line(greeting.size(), '\0');
@@ -360,19 +360,27 @@ TEST(SSHClient, ForwardsPorts) {
 
 TEST(SSHClient, ServersListenOnBothVersionsOfIP) {
     for (const std::string who : {"no", "clientspecified"}) {  // decides about the address
-        const SshServer server({"GatewayPorts " + who});
+        const SshServer server({"AddressFamily any", "GatewayPorts " + who});
         TQsSSHClient client(server.Options());
-        const TQsSSHPortForwarding remote(client, {.Kind = TQsSSHForwarding::Direction::Remote,
-                                                   .DestHost = "127.0.0.1",
-                                                   .DestPort = server.Port,
-                                                   .IPVersion = TIPVersion::ivIPBoth});
-        for (const std::string host : {"127.0.0.1", "::1"}) {
-            TVkVioTcp socket(host, remote.GetPort(), TIPVersion::ivIPBoth);
-            socket.SetTimeout(10);
-            ASSERT_NO_THROW(socket.Connect()) << who << host;
-            std::array<std::byte, 7> line;
-            EXPECT_EQ(socket.Read(line), line.size()) << who << host;
-        }
+        const auto reachesBoth = [&] {
+            const TQsSSHPortForwarding remote(client, {.Kind = TQsSSHForwarding::Direction::Remote,
+                                                       .DestHost = "127.0.0.1",
+                                                       .DestPort = server.Port,
+                                                       .IPVersion = TIPVersion::ivIPBoth});
+            return std::ranges::all_of(std::array{"127.0.0.1", "::1"}, [&](const char* host) {
+                TVkVioTcp socket(host, remote.GetPort(), TIPVersion::ivIPBoth);
+                socket.SetTimeout(10);
+                std::array<std::byte, 7> line;
+                try {
+                    socket.Connect();
+                    return socket.Read(line) == line.size();
+                } catch (const SocketException&) {
+                    return false;
+                }
+            });
+        };
+        // The port that is free for one version may be another program's for the other one.
+        EXPECT_TRUE(reachesBoth() || reachesBoth() || reachesBoth()) << who;
     }
 }
 
