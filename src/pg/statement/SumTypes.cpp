@@ -127,8 +127,9 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
         const auto& place = sql.Places[i];
         const int name = sql.Bound[i];
         if (kinds[i] == 0) {
-            const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && compared.contains(name));
-            if (place.IsInSum && isAsked) params.insert(i);
+            const bool isCompared = compared.contains(name);
+            const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && isCompared);
+            if (place.IsInSum ? isAsked : place.IsLikeValue && isCompared && isRefused) params.insert(i);
         } else if (IsMoment(kinds[i]) && IsPart(place)) {
             const bool isNaive = kinds[i] != oidTimeStampTZ;
             const bool isLocal = hasLocal && isIn(i, oidTimeStampTZ);
@@ -175,7 +176,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
 
     auto& inferred = description->ParamTypes;
     for (const auto& [param, other] : others) {
-        if (kinds[param] != 0) inferred[param] = inferred[other];
+        if (kinds[param] != 0 || !sql.Places[param].IsInSum) inferred[param] = inferred[other];
     }
     const auto zone = GetLocalZone();
     const bool isSameZone = NameOf(zone) == NameOf(describer.GetProtocol().GetParameterStatus("TimeZone"));
