@@ -68,11 +68,9 @@ void StatementRun::SplitItems(bool areRemembered) {
 
 // tags || ? WHERE name <> ? is the same text as with one :tag for both, but may have other types.
 std::shared_ptr<KnownStatement> StatementRun::FindKnown(const ParameterTypes& kinds) const {
-    auto& statements = connection_.GetKnownStatements();
-    if (sql_.Params.size() >= sql_.Bound.size()) return statements.Find(sql_.Text, kinds);
     auto key = kinds;
     key.insert(key.end(), sql_.Bound.begin(), sql_.Bound.end());
-    return statements.Find(sql_.Text, key);
+    return connection_.GetKnownStatements().Find(sql_.Text, key);
 }
 
 // How the text is described when no types are declared, which is right for texts and None.
