@@ -7,7 +7,6 @@
 
 #include "pg/format/Encoders.h"
 #include "pg/protocol/PlainStatement.h"
-#include "pg/protocol/TextQuery.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/InsertList.h"
@@ -44,6 +43,7 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
     if (isPlain) AskForLists();
     SplitItems(isPlain);
     if (!isPlain || !FindWayAtOnce() || !InOneTrip()) RunDescribed(text, declaredTypes);
+    result_.Finish();
 }
 
 void StatementRun::SplitItems(bool areRemembered) {
@@ -102,9 +102,14 @@ bool StatementRun::FindWayAtOnce() {
     }
     if (!HaveSameColumns()) return false;  // as far as known
     auto& known = GetFirst();
-    const bool readsTexts = result_.WantsTexts || types_.ReadsTexts(known);
-    if (!readsTexts) way_.Formats = known.ResultFormats;
-    if (readsTexts && known.HasStyles && !result_.WantsTexts) {
+    if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
+        way_.TriesText = HasAny(ranges_.front().Types) || types_.MayMissTypes();
+        way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
+    }
+    if (result_.WantsTexts) return true;
+    if (!types_.ReadsTexts(known)) {
+        way_.Formats = known.ResultFormats;
+    } else if (known.HasStyles) {
         // In most date styles a text names its time zone, and does not always tell the time.
         const auto& session = *connection_.GetSession();
         if (session.Codec.DateStyle != TDateStyle::dsISO || session.Floats.AreRounded) return false;
@@ -112,12 +117,7 @@ bool StatementRun::FindWayAtOnce() {
         way_.ProvesFloats =
             sql_.Type != TParsedSQLType::qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode && status_ != 'E';
     }
-    if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
-        way_.TriesText = HasAny(ranges_.front().Types) || types_.MayMissTypes();
-        way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
-        way_.IsTrial = way_.MayBeRefused && status_ == 'T';
-    }
-    if (known.CanHavePlan && !way_.IsTrial && !isBatch && !result_.WantsTexts) {
+    if (known.CanHavePlan && !IsTrial() && !isBatch) {
         way_.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
                                                                   {.Disturbances = protocol_.CountDisturbances(),
                                                                    .Transactions = protocol_.CountTransactions(),
@@ -154,7 +154,7 @@ bool StatementRun::InOneTrip() {
         return false;
     } catch (EPgError& error) {
         if (request->Bound() > 0) throw;
-        const bool isSaved = (way_.IsTrial && (way_.TriesText || request->RefusedValues())) || request->RefusedPrelude();
+        const bool isSaved = (IsTrial() && (way_.TriesText || request->RefusedValues())) || request->RefusedPrelude();
         if (GoesAgain(*request, error) && UndoAttempt(protocol_, status_, isSaved)) return false;
         Explain(error);
         throw;
@@ -166,7 +166,6 @@ bool StatementRun::InOneTrip() {
     const bool isHabit =
         known.CanBeHabit && connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
     if (isHabit) protocol_.LastRequestWasHarmless();
-    result_.Finish();
     return true;
 }
 
@@ -175,12 +174,9 @@ void StatementRun::LearnFromAnswer() {
     auto& known = GetFirst();
     known.Changes = changes_;
     if (result_.Descriptions.empty()) return;
-    const auto& last = result_.Descriptions.back();
-    if (!known.IsNew) {
-        if (!HasSameTypes()) return Forget();
-        if (last.Columns == known.Columns) return;
-    }
-    types_.Interpret(known.IsNew ? result_.Descriptions.front() : last, known);
+    if (!known.IsNew && !HasSameTypes()) return Forget();
+    const auto& answer = known.IsNew ? result_.Descriptions.front() : result_.Descriptions.back();
+    if (known.IsNew || answer.Columns != known.Columns) types_.Interpret(answer, known);
 }
 
 // Whether the server infers those for which the known types were chosen. They may not suit others.
@@ -210,7 +206,7 @@ bool StatementRun::GoesAgain(const PgRequest& request, const EPgError& error) {
     if (request.RefusedValues()) return way_.MayBeRefused && !isFinal;
     if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
     // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
-    return IsAboutTypes(error.ErrorCode) ? way_.MayBeRefused : way_.IsTrial;
+    return IsAboutTypes(error.ErrorCode) ? way_.MayBeRefused : IsTrial();
 }
 
 void StatementRun::Explain(EPgError& error) const { error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item)); }
@@ -251,7 +247,6 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
         Explain(error);
         throw;
     }
-    result_.Finish();
 }
 
 StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes) {
@@ -322,11 +317,11 @@ void StatementRun::AddItems(PgRequest& request) const {
                 if (names.size() > 1) protocol_.CloseStatementLater(name = protocol_.NewName());
                 request.Parse(name, rows == 1 ? GetText(*range.Known) : RepeatValues(sql_, rows), types);
             }
-            const auto& portal = way_.IsTrial ? name : options_.Portal;
+            const auto& portal = IsTrial() ? name : options_.Portal;
             Bind(request, portal, name, {item, item + rows, range.Known, {}}, settings);
             // A server that takes only texts knows the columns only when the statement runs.
             if (item == options_.Item && (way_.IsDescribed || request.TakesOnlyTexts())) request.DescribePortal(portal);
-            if (way_.IsTrial) request.Prelude(EndTrial);
+            if (IsTrial()) request.Prelude(EndTrial);
             request.Execute(portal, options_.RowLimit);
         }
     }
@@ -346,15 +341,15 @@ std::string StatementRun::AddText(PgRequest& request) const {
         if (!known.Columns.empty()) request.TellFields(known.Columns, way_.Formats);
         return name;
     }
-    if (way_.IsTrial) protocol_.CloseStatementLater(name = protocol_.NewName());
-    if (way_.IsTrial && way_.TriesText) request.Prelude(BeginTrial);
+    if (IsTrial()) protocol_.CloseStatementLater(name = protocol_.NewName());
+    if (IsTrial() && way_.TriesText) request.Prelude(BeginTrial);
     if (known.First.Declared != (known.IsNew ? types : known.DeclaredTypes)) {
         request.Parse("", GetText(known), known.First.Declared);
         request.DescribeStatement("", way_.Formats);
     }
     request.Parse(name, GetText(known), types);
     request.DescribeStatement(name, way_.Formats);
-    if (way_.IsTrial && !way_.TriesText) request.Prelude(BeginTrial);
+    if (IsTrial() && !way_.TriesText) request.Prelude(BeginTrial);
     return name;
 }
 

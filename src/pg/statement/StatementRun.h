@@ -69,12 +69,12 @@ private:
     struct Way {
         bool IsDescribed = false;   // it has begun with the description of the text
         bool MayBeRefused = false;  // because of its types or values. Then the questions follow
-        bool IsTrial = false;       // the same in an open transaction, which a savepoint protects
         bool TriesText = false;     // the savepoint is set before the text is read, not only before the values are
         bool ProvesFloats = false;  // it makes sure that the server writes floats with all their digits
         ServerPlans::Use Plan;
         std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };
+    bool IsTrial() const { return way_.MayBeRefused && status_ == 'T'; }  // a savepoint protects the open transaction
     bool FindWayAtOnce();
     bool InOneTrip();
     void LearnFromAnswer();
