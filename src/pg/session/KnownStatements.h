@@ -40,10 +40,10 @@ struct KnownStatement {
 
 // The statements that ran before on a connection, by their texts and the kinds of their values.
 //
-// What a statement takes and returns is a hint: the next run chooses better formats by it. Tables may change, so values go out as
-// texts that are right for any type, and rows are read by the description that comes with them. When a hint is wrong all the
-// same, the server mostly refuses the statement before it runs. Then it is described and runs again, unless that has ended an
-// open transaction. Each run without a plan brings a new description, so no hint is wrong twice.
+// What is known is only a hint, for tables may change: values go out as texts that are right for any type, and rows are read by
+// the description that comes with them. When a hint is wrong all the same, the server mostly refuses the statement before it
+// runs. Then it is described and runs again, unless that has ended an open transaction. Each run without a plan brings a new
+// description, so no hint is wrong twice.
 class KnownStatements {
 public:
     explicit KnownStatements(ServerPlans plans) : Plans(std::move(plans)) {}

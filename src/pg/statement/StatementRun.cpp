@@ -327,11 +327,9 @@ void StatementRun::AddItems(PgRequest& request) const {
     }
 }
 
-// Returns the name of the statement. The answer tells what is known by then, and whether the reasons for the declared types still
-// hold.
+// Returns the name of the statement. The answer tells whether the reasons for the declared types still hold.
 //
-// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
-// statement runs, and so is a text that may refuse its types.
+// What may be refused is tried in a part of the open transaction, which ends before the statement runs.
 std::string StatementRun::AddText(PgRequest& request) const {
     auto& known = GetFirst();
     const auto& types = ranges_.front().Types;

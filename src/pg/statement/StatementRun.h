@@ -35,14 +35,14 @@ struct RunOptions {
 //
 //   first run   The server is asked what $1 is. Beside a numeric or a real, 9.99 takes the type of the column, and the statement
 //               runs: two round trips. An integer would make 10 of it, so the server is asked again, with $1 as a float8: three.
-//               In an open transaction a savepoint, which takes no trip of its own, protects it from a refused question.
 //   next runs   One round trip, with the type that was declared last (none, or float8) and the value as a text.
-//   later       After SET, CREATE... in this session names may mean other tables, and the server is asked about 9.99 once more.
+//   later       After SET, CREATE... in this session names may mean other tables, and the server is asked once more.
 //
-// A new text is not asked about when its values are texts, None and whole numbers, or are declared as what they are. It runs at
-// once. When the server refuses a number or a type, nothing has run, and the questions follow; a savepoint keeps the open
-// transaction here, too. A text that a column refuses is an error at once. Only what returns its rows in blocks begins with the
-// questions at each run.
+// A new text runs at once when its values are texts, None and whole numbers, or are declared as what they are. When the server
+// refuses a number or a type, nothing has run, and the questions follow. A text that a column refuses is an error at once. Only
+// what returns its rows in blocks begins with the questions at each run.
+//
+// Whatever may be refused has a savepoint in an open transaction, which takes no trip of its own.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
