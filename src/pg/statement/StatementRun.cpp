@@ -118,11 +118,11 @@ bool StatementRun::FindWayAtOnce() {
             sql_.Type != TParsedSQLType::qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode && status_ != 'E';
     }
     if (known.CanHavePlan && !IsTrial() && !isBatch) {
-        way_.Plan = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
-                                                                  {.Disturbances = protocol_.CountDisturbances(),
-                                                                   .Transactions = protocol_.CountTransactions(),
-                                                                   .IsInTransaction = status_ != 'I',
-                                                                   .Time = ServerPlans::Clock::now()});
+        way_.Statement = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
+                                                                       {.Disturbances = protocol_.CountDisturbances(),
+                                                                        .Transactions = protocol_.CountTransactions(),
+                                                                        .IsInTransaction = status_ != 'I',
+                                                                        .Time = ServerPlans::Clock::now()});
     }
     return true;
 }
@@ -145,6 +145,7 @@ bool StatementRun::InOneTrip() {
         const OnFailure learn([&] {
             if (request->Bound() > 0) LearnFromAnswer();
         });
+        AddText(*request);
         AddItems(*request);
         request->Run();
     } catch (const EConvertError&) {
@@ -195,7 +196,7 @@ bool StatementRun::GoesAgain(const PgRequest& request, const EPgError& error) {
         connection_.FoundRoundedFloats();
         return true;
     }
-    if (way_.Plan.IsParsed && error.ErrorCode == NoSuchStatement) protocol_.SessionIsLent();  // in another one
+    if (way_.Statement.IsParsed && error.ErrorCode == NoSuchStatement) protocol_.SessionIsLent();  // in another one
     // A text stays what it is. But formats of columns may have been refused.
     const bool isFinal = request.RefusedValues() && error.ErrorCode.starts_with("22") && !types_.MayRefuseValues(options_.Item);
     if (!known.IsNew) {
@@ -239,6 +240,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
         way_ = {.IsDescribed = true};
         if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
         request = &describer.GetRequest();
+        if (known_.size() > 1) request->Parse("", GetText(GetFirst()), ranges_.front().Types);  // another one was described last
         AddItems(*request);
         request->Run();
     } catch (EPgError& error) {
@@ -301,11 +303,7 @@ bool StatementRun::HaveSameColumns() const {
 void StatementRun::AddItems(PgRequest& request) const {
     const auto settings = connection_.GetCodecSettings();
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
-    if (!way_.IsDescribed) {
-        names[{&GetFirst(), 1}] = AddText(request);
-    } else if (known_.size() == 1) {
-        names[{&GetFirst(), 1}] = "";  // as which it was described
-    }
+    names[{&GetFirst(), 1}] = way_.Statement.Name;
     for (const auto& range : ranges_) {
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
             rows = std::min(listRows_, range.End - item);
@@ -314,7 +312,7 @@ void StatementRun::AddItems(PgRequest& request) const {
             if (isNew) {
                 ParameterTypes types;
                 for (int row = 0; row < rows; ++row) types.insert(types.end(), range.Types.begin(), range.Types.end());
-                if (names.size() > 1) protocol_.CloseStatementLater(name = protocol_.NewName());
+                protocol_.CloseStatementLater(name = protocol_.NewName());
                 request.Parse(name, rows == 1 ? GetText(*range.Known) : RepeatValues(sql_, rows), types);
             }
             const auto& portal = IsTrial() ? name : options_.Portal;
@@ -327,17 +325,17 @@ void StatementRun::AddItems(PgRequest& request) const {
     }
 }
 
-// Returns the name of the statement. The answer tells whether the reasons for the declared types still hold.
+// The answer tells whether the reasons for the declared types still hold.
 //
 // What may be refused is tried in a part of the open transaction, which ends before the statement runs.
-std::string StatementRun::AddText(PgRequest& request) const {
+void StatementRun::AddText(PgRequest& request) {
     auto& known = GetFirst();
     const auto& types = ranges_.front().Types;
-    auto name = way_.Plan.Name;
-    if (way_.Plan.IsParsed) {
+    auto& [name, isParsed] = way_.Statement;
+    if (isParsed) {
         // It returns the columns of the last run, or is refused.
         if (!known.Columns.empty()) request.TellFields(known.Columns, way_.Formats);
-        return name;
+        return;
     }
     if (IsTrial()) protocol_.CloseStatementLater(name = protocol_.NewName());
     if (IsTrial() && way_.TriesText) request.Prelude(BeginTrial);
@@ -348,7 +346,6 @@ std::string StatementRun::AddText(PgRequest& request) const {
     request.Parse(name, GetText(known), types);
     request.DescribeStatement(name, way_.Formats);
     if (IsTrial() && !way_.TriesText) request.Prelude(BeginTrial);
-    return name;
 }
 
 // The values go item after item, each in the form that its parameter's type takes best. Numbers and dates travel in the binary

@@ -67,11 +67,11 @@ private:
 
     // How a request runs the items.
     struct Way {
-        bool IsDescribed = false;   // it has begun with the description of the text
-        bool MayBeRefused = false;  // because of its types or values. Then the questions follow
-        bool TriesText = false;     // the savepoint is set before the text is read, not only before the values are
-        bool ProvesFloats = false;  // it makes sure that the server writes floats with all their digits
-        ServerPlans::Use Plan;
+        bool IsDescribed = false;    // it has begun with the description of the text
+        bool MayBeRefused = false;   // because of its types or values. Then the questions follow
+        bool TriesText = false;      // the savepoint is set before the text is read, not only before the values are
+        bool ProvesFloats = false;   // it makes sure that the server writes floats with all their digits
+        ServerPlans::Use Statement;  // for the first item: the unnamed one, a plan or that of a trial
         std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };
     bool IsTrial() const { return way_.MayBeRefused && status_ == 'T'; }  // a savepoint protects the open transaction
@@ -92,7 +92,7 @@ private:
     bool HaveSameColumns() const;
     void AskForLists();
     void AddItems(PgRequest& request) const;
-    std::string AddText(PgRequest& request) const;
+    void AddText(PgRequest& request);
     void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
               const CodecSettings& settings) const;
     void WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary,
