@@ -1,5 +1,7 @@
 #include "pg/session/KnownStatements.h"
 
+#include "sql/ParsedSql.h"
+
 namespace {
 
 // A program that builds its texts from values never runs one twice. It must not fill the memory.
@@ -9,16 +11,18 @@ constexpr std::size_t SizeWithoutText = 4 << 10;
 
 }  // namespace
 
-std::shared_ptr<KnownStatement> KnownStatements::Find(const std::string& text, const ParameterTypes& kinds) {
-    if (text.size() > MaxTextSize) return std::make_shared<KnownStatement>();
+std::shared_ptr<KnownStatement> KnownStatements::Find(const ParsedSql& sql, ParameterTypes kinds) {
+    if (sql.Text.size() > MaxTextSize) return std::make_shared<KnownStatement>();
     if (size_ > MaxSize) {
         statements_.clear();
         size_ = 0;
     }
-    auto& known = statements_[text][kinds];
+    // tags || ? WHERE name <> ? is the same text as with one :tag for both, but may have other types.
+    kinds.insert(kinds.end(), sql.Bound.begin(), sql.Bound.end());
+    auto& known = statements_[sql.Text][kinds];
     if (!known) {
         known = std::make_shared<KnownStatement>();
-        size_ += SizeWithoutText + text.size();
+        size_ += SizeWithoutText + sql.Text.size();
     }
     return known;
 }

@@ -11,6 +11,8 @@
 #include "pg/protocol/Request.h"
 #include "pg/session/ServerPlans.h"
 
+struct ParsedSql;
+
 // What a text is for values of certain kinds: how it ran last, or what is taken for granted of a new one.
 struct KnownStatement {
     bool IsNew = true;
@@ -49,7 +51,7 @@ public:
     explicit KnownStatements(ServerPlans plans) : Plans(std::move(plans)) {}
 
     // What is known of the text for values of these kinds. Whoever runs it notes there what the server says.
-    std::shared_ptr<KnownStatement> Find(const std::string& text, const ParameterTypes& kinds);
+    std::shared_ptr<KnownStatement> Find(const ParsedSql& sql, ParameterTypes kinds);
 
     ServerPlans Plans;
     std::pair<std::string, std::string> Zone;  // of this machine, and what the server takes for it

@@ -55,7 +55,7 @@ void StatementRun::SplitItems(bool areRemembered) {
         while (next < end && types_.GetKinds(next) == kinds) ++next;
         auto& known = found[kinds];
         if (!known) {
-            known = areRemembered ? FindKnown(kinds) : std::make_shared<KnownStatement>();
+            known = areRemembered ? connection_.GetKnownStatements().Find(sql_, kinds) : std::make_shared<KnownStatement>();
             // Types that were chosen in sums would stay the same there, whatever the columns are by now.
             const bool hasOtherSums = known->Changes != changes_ && !FindInSums(sql_, kinds).empty();
             const bool hasOtherZone = !known->Zone.empty() && known->Zone != GetLocalZone();
@@ -66,17 +66,10 @@ void StatementRun::SplitItems(bool areRemembered) {
     }
 }
 
-// tags || ? WHERE name <> ? is the same text as with one :tag for both, but may have other types.
-std::shared_ptr<KnownStatement> StatementRun::FindKnown(const ParameterTypes& kinds) const {
-    auto key = kinds;
-    key.insert(key.end(), sql_.Bound.begin(), sql_.Bound.end());
-    return connection_.GetKnownStatements().Find(sql_.Text, key);
-}
-
 // How the text is described when no types are declared, which is right for texts and None.
 void StatementRun::LearnPlain(const StatementDescription& description) const {
     const ParameterTypes none(sql_.Bound.size());
-    const auto known = FindKnown(none);
+    const auto known = connection_.GetKnownStatements().Find(sql_, none);
     *known = {.Kinds = none, .DeclaredTypes = none};
     types_.Interpret(description, *known);
     known->Changes = changes_;
@@ -163,10 +156,10 @@ bool StatementRun::InOneTrip() {
     const auto time = ServerPlans::Clock::now() - start;
     LearnFromAnswer();
     if (way_.ProvesFloats) floats.WereExact();
+    auto& plans = connection_.GetKnownStatements().Plans;
     // The time of a batch is not that of one run.
-    const bool isHabit =
-        known.CanBeHabit && connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
-    if (isHabit) protocol_.LastRequestWasHarmless();
+    if (known.CanBeHabit && plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero()))
+        protocol_.LastRequestWasHarmless();
     return true;
 }
 

@@ -82,7 +82,6 @@ private:
     bool GoesAgain(const PgRequest& request, const EPgError& error);
     void Explain(EPgError& error) const;
 
-    std::shared_ptr<KnownStatement> FindKnown(const ParameterTypes& kinds) const;
     void LearnPlain(const StatementDescription& description) const;
     void Forget() const;
 
