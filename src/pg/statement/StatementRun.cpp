@@ -18,14 +18,6 @@
 #include "pg/values/ZoneHistory.h"
 #include "runtime/OnFailure.h"
 
-namespace {
-
-bool HasAny(const ParameterTypes& types) {
-    return std::ranges::any_of(types, [](auto type) { return type != 0; });
-}
-
-}  // namespace
-
 StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params,
                            const RunOptions& options, CommandResult& result)
     : connection_(connection),
@@ -86,17 +78,18 @@ void StatementRun::Forget() const {
 bool StatementRun::FindWayAtOnce() {
     if (!options_.Portal.empty()) return false;
     const bool isBatch = options_.Items > 1;
+    const ParameterTypes none(sql_.Bound.size());
     for (auto& [begin, end, known, types] : ranges_) {
         auto found = types_.FindTypesAtOnce(*known, begin, end);
         // No savepoint protects a batch.
-        const bool mayFail = known->IsNew || (known->Changes != changes_ && (HasAny(known->DeclaredTypes) || status_ == 'T'));
+        const bool mayFail = known->IsNew || (known->Changes != changes_ && (known->DeclaredTypes != none || status_ == 'T'));
         if (!found || (isBatch && mayFail)) return false;
         types = std::move(*found);
     }
     if (!HaveSameColumns()) return false;  // as far as known
     auto& known = GetFirst();
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
-        way_.TriesText = HasAny(ranges_.front().Types) || types_.MayMissTypes();
+        way_.TriesText = ranges_.front().Types != none || types_.MayMissTypes();
         way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
     }
     if (result_.WantsTexts) return true;
@@ -111,11 +104,9 @@ bool StatementRun::FindWayAtOnce() {
             sql_.Type != TParsedSQLType::qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode && status_ != 'E';
     }
     if (known.CanHavePlan && !IsTrial() && !isBatch) {
-        way_.Statement = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(),
-                                                                       {.Disturbances = protocol_.CountDisturbances(),
-                                                                        .Transactions = protocol_.CountTransactions(),
-                                                                        .IsInTransaction = status_ != 'I',
-                                                                        .Time = ServerPlans::Clock::now()});
+        const ServerPlans::Moment now = {protocol_.CountDisturbances(), protocol_.CountTransactions(), status_ != 'I',
+                                         ServerPlans::Clock::now()};
+        way_.Statement = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(), now);
     }
     return true;
 }
@@ -156,10 +147,10 @@ bool StatementRun::InOneTrip() {
     const auto time = ServerPlans::Clock::now() - start;
     LearnFromAnswer();
     if (way_.ProvesFloats) floats.WereExact();
-    auto& plans = connection_.GetKnownStatements().Plans;
     // The time of a batch is not that of one run.
-    if (known.CanBeHabit && plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero()))
-        protocol_.LastRequestWasHarmless();
+    const bool isHabit =
+        known.CanBeHabit && connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
+    if (isHabit) protocol_.LastRequestWasHarmless();
     return true;
 }
 
