@@ -17,18 +17,19 @@
 
 namespace {
 
-// The first row of each run, or nullptr. Lists of rows return them one for one.
-std::vector<const Item*> GetFirstRows(const RowReader& reader, int runs) {
+// The rows that have the outputs, with nullptr for a missing one: the first one of each run in a batch, or else all.
+std::vector<const Item*> FindRows(const RowReader& reader, int runs) {
     const auto& rows = reader.GetRecords().Items;
-    const bool areLists = std::ssize(reader.Counts) != runs;
-    std::vector<const Item*> first;
+    if (!reader.WantsCounts) runs = std::max<int>(rows.size(), 1);
+    auto counts = reader.Counts;
+    if (std::ssize(counts) != runs) counts.assign(runs, 1);  // lists of rows return them one for one, too
+    std::vector<const Item*> found;
     std::size_t next = 0;
-    for (int run = 0; run < runs; ++run) {
-        const auto count = areLists ? 1 : reader.Counts[run];
-        first.push_back(count > 0 && next < rows.size() ? rows[next] : nullptr);
+    for (const auto count : counts) {
+        found.push_back(count > 0 && next < rows.size() ? rows[next] : nullptr);
         next += count;
     }
-    return first;
+    return found;
 }
 
 // Whether such a parameter has room for digits that a float has not.
@@ -64,9 +65,9 @@ void CheckType(const TPgSQLCommand& command, const TParamDesc& param, const TFie
     throw Exception("DataType of " + param.Name + " output parameter does not correspond to the type returned by query");
 }
 
-// The values get places from `place` on, or behind the others. Those of other runs and rows stay, or go.
+// The values get places from `place` on, or behind the others. Those of a single run take the place of all others.
 void Read(const TPgSQLCommand& command, const RowReader& reader, std::span<const Item* const> rows,
-          std::optional<std::size_t> place, bool keepsOthers) {
+          std::optional<std::size_t> place) {
     auto outputs = command.Params | std::views::filter(&TParamDesc::IsOutput);
     std::vector<std::string> names;
     for (const auto& param : outputs) names.push_back(command.GetParsedSQL()->IsCall ? param->Name : std::string());
@@ -76,13 +77,12 @@ void Read(const TPgSQLCommand& command, const RowReader& reader, std::span<const
     for (const auto& param : outputs) {
         const auto* field = *column++;
         if (field && !records.Items.empty()) CheckType(command, *param, *field);
-        auto values = keepsOthers ? param->GetValues() : std::vector<Variant>();
+        auto values = !place || reader.WantsCounts ? param->GetValues() : std::vector<Variant>();
         const auto start = place.value_or(values.size());
         values.resize(std::max(values.size(), start + rows.size()));
         const auto family = FamilyOf(param->DataType);
         for (std::size_t i = 0; i < rows.size(); ++i) {
-            const bool isNull = !rows[i] || !field;
-            auto value = isNull ? Variant::NullValue() : reader.ReadValue(*rows[i], *field, HoldsAllDigits(family));
+            auto value = rows[i] && field ? reader.ReadValue(*rows[i], *field, HoldsAllDigits(family)) : Variant::NullValue();
             if (command.GetConnection().Settings.LineBreakConversion) value = ConvertEOL(value);
             values[start + i] = AsOutput(std::move(value), family);
         }
@@ -98,14 +98,10 @@ bool WantsOutputs(const TPgSQLCommand& command) {
 
 void SetOutputs(const TPgSQLCommand& command, const RowReader& reader, const RunOptions& options) {
     if (!WantsOutputs(command) || options.Items <= 0) return;
-    if (reader.WantsCounts) return Read(command, reader, GetFirstRows(reader, options.Items), options.Item, true);
-    const Item* const none = nullptr;
-    std::span<const Item* const> rows = reader.GetRecords().Items;
-    if (rows.empty()) rows = {&none, 1};
-    Read(command, reader, rows, 0, false);
+    Read(command, reader, FindRows(reader, options.Items), options.Item);
 }
 
 void AddOutputs(const TPgSQLCommand& command, const RowReader& reader, std::size_t firstRow) {
     const std::span<const Item* const> rows = reader.GetRecords().Items;
-    if (WantsOutputs(command) && firstRow < rows.size()) Read(command, reader, rows.subspan(firstRow), std::nullopt, true);
+    if (WantsOutputs(command) && firstRow < rows.size()) Read(command, reader, rows.subspan(firstRow), std::nullopt);
 }
