@@ -137,9 +137,9 @@ private:
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
 
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
-    void SetCall(ParsedSql sql, const std::string& userText);
-    void SetCallOfParams(const PgRoutine& routine, std::string_view name);
     void SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
+    void SetCallOfParams(const PgRoutine& routine, std::string_view name);
+    void SetCallText(const PgRoutineCall& call, std::string_view name, const TParamDescs& params, bool mayChange);
 
     TPgSQLConnection& connection_;
     std::shared_ptr<const ParsedSql> parsed_ = std::make_shared<ParsedSql>();

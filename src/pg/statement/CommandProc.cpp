@@ -21,81 +21,73 @@ std::pair<std::string_view, int> SplitNumber(std::string_view name) {
     return number ? std::pair(name.substr(0, colon), std::max<int>(*number, 1)) : std::pair(name, 0);
 }
 
-// Writes the call twice: as the server takes it, and as a program would have written it.
-struct CallWriter {
-    CallWriter(const PgRoutine& routine, std::string_view name, bool hasSchema, bool hasOneValue) {
-        Sql.Type = routine.IsProcedure ? qtCallProc : qtSelectProc;
-        Sql.IsCall = true;
-        Sql.Text = UserText = routine.IsProcedure ? "CALL " : hasOneValue ? "SELECT " : "SELECT * FROM ";
-        if (hasSchema) Sql.Text += PgSQLInfo.Quote(routine.Schema) + ".";
-        Sql.Text += PgSQLInfo.Quote(routine.Name) + "(";
-        UserText += PgSQLInfo.NormalizeName(name) + "(";
-    }
-
-    // Passes the value of the last parameter. What stands in front of it may be another thing in each text.
-    void Pass(const std::string& typeName, const std::string& front = {}, const std::string& userFront = {}) {
-        const std::string comma = Sql.Markers.empty() ? "" : ", ";
-        Sql.Text += comma + front;
-        Sql.AddMarker(std::ssize(Sql.Params) - 1, std::ssize(Sql.Bound) + 1);
-        if (!typeName.empty()) Sql.Text += "::" + typeName;
-        UserText += comma + userFront + ':' + PgSQLInfo.QuoteIfNeeded(Sql.Params.back());
-    }
-
-    ParsedSql Sql;  // as yet without the last bracket, as is the other one
-    std::string UserText;
-};
-
 // Each value of a variadic parameter is a parameter here: v, v_1, v_2...
-std::string GetFreeName(const std::string& label, const std::vector<std::string>& names) {
+std::string GetFreeName(const std::string& label, const TParamDescs& params) {
     auto name = label;
-    for (int number = 1; std::ranges::find(names, name) != names.end(); ++number) name = label + '_' + std::to_string(number);
+    for (int number = 1; std::ranges::find(params, name, &TParamDesc::Name) != params.end(); ++number) {
+        name = label + '_' + std::to_string(number);
+    }
     return name;
 }
 
-// What the value at that place of a call is cast to, so that the server calls this routine and no other of its name.
-std::string GetTypeNameAt(const PgRoutine& routine, std::size_t place) {
+// What takes the value at that place of a call. The cast makes the server call this routine and no other of its name.
+PgRoutineCall::Item GetItemAt(const PgRoutine& routine, std::size_t place) {
     for (const auto& param : routine.Params) {
         if (!routine.IsProcedure && !param.IsInput()) continue;
         const bool isVariadic = param.Mode == 'v';  // and takes all that is left
         if (!isVariadic && place-- > 0) continue;
         const auto& type = isVariadic ? routine.Element : param;
-        return type.Category == 'P' ? std::string() : type.TypeName;
+        return {.Param = &param, .IsElement = isVariadic, .TypeName = type.Category == 'P' ? "" : type.TypeName};
     }
-    return {};
+    return {.Param = &routine.Result};
 }
 
 }  // namespace
 
-void TPgSQLCommand::SetCall(ParsedSql sql, const std::string& userText) {
-    sql.Text += ")";
+// Writes the call twice: as the server takes it, and as a program would have written it.
+// mayChange: by the time of the call the function may return a table instead of a value.
+void TPgSQLCommand::SetCallText(const PgRoutineCall& call, std::string_view name, const TParamDescs& params, bool mayChange) {
+    const auto& routine = *call.Routine;
+    const bool isValue = std::ranges::count_if(params, &TParamDesc::IsOutput) == 1 && !(mayChange && routine.CanBeTable());
+    ParsedSql sql;
+    sql.Type = routine.IsProcedure ? qtCallProc : qtSelectProc;
+    sql.IsCall = true;
     sql.HasEscapes = connection_.HasEscapesInTexts();
+    for (const auto& param : params) sql.Params.push_back(param->Name);
+    sql.Text = routine.IsProcedure ? "CALL " : isValue ? "SELECT " : "SELECT * FROM ";
+    auto userText = sql.Text + PgSQLInfo.NormalizeName(name) + "(";
+    if (call.HasSchema) sql.Text += PgSQLInfo.Quote(routine.Schema) + ".";
+    sql.Text += PgSQLInfo.Quote(routine.Name) + "(";
+    int next = params.Count() - std::ssize(call.Items);  // a result has no item
+    for (const auto& item : call.Items) {
+        const int param = next++;
+        if (!item.IsPassed) continue;
+        std::string front = sql.Markers.empty() ? "" : ", ";
+        if (item.Param->Mode == 'v' && !item.IsElement) front += "VARIADIC ";
+        const auto named = front + PgSQLInfo.Quote(item.Param->Name) + " => ";
+        sql.Text += item.IsNamed ? named : front;
+        sql.AddMarker(param, std::ssize(sql.Bound) + 1);
+        if (!item.TypeName.empty()) sql.Text += "::" + item.TypeName;
+        userText += (item.NeedsName ? named : front) + ':' + PgSQLInfo.QuoteIfNeeded(sql.Params[param]);
+    }
+    sql.Text += ")";
     SetText(std::make_shared<ParsedSql>(std::move(sql)), userText + ")");
 }
 
-// mayChange: by the time of the call the function may return a table instead of a value.
 void TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange) {
     const auto& routine = *call.Routine;
-    const auto isOutput = [&](const auto& item) { return item.Param->IsOutput() && !routine.ReturnsSet; };
-    const bool hasOneValue = !routine.ReturnsSet && std::ranges::count_if(call.Items, isOutput) + routine.HasResult() == 1;
-    CallWriter writer(routine, name, call.HasSchema, hasOneValue && !(mayChange && routine.CanBeTable()));
     TParamDescs params;
     ParameterTypes types;
     const auto add = [&](const PgRoutineParam& param, const PgRoutineParam& type, TParamDirection direction) {
-        writer.Sql.Params.push_back(GetFreeName(param.Label, writer.Sql.Params));
-        params.Add(std::make_unique<TParamDesc>(writer.Sql.Params.back())).Direction = direction;
+        params.Add(std::make_unique<TParamDesc>(GetFreeName(param.Label, params))).Direction = direction;
         types.push_back(type.TypeOID);
     };
     if (routine.HasResult()) add(routine.Result, routine.Result, pdResult);
     for (const auto& item : call.Items) {
         const auto& param = *item.Param;
-        const auto direction = !isOutput(item) ? pdInput : param.IsInput() ? pdInputOutput : pdOutput;
-        add(param, item.IsElement ? routine.Element : param, direction);
-        if (!item.IsPassed) continue;
-        const std::string front = param.Mode == 'v' && !item.IsElement ? "VARIADIC " : "";
-        const auto named = front + PgSQLInfo.Quote(param.Name) + " => ";
-        writer.Pass(item.TypeName, item.IsNamed ? named : front, item.NeedsName ? named : front);
+        const bool isOutput = param.IsOutput() && !routine.ReturnsSet;
+        add(param, item.IsElement ? routine.Element : param, !isOutput ? pdInput : param.IsInput() ? pdInputOutput : pdOutput);
     }
-
     connection_.GetTypes().LookUp(types, CatalogQueryOf(connection_));
     for (auto type = types.begin(); const auto& param : params) {
         const auto& known = connection_.GetTypes();
@@ -103,17 +95,18 @@ void TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name, bo
         param->DataType = field.DataType;
         param->SubDataType = field.SubDataType;
     }
-    SetCall(std::move(writer.Sql), writer.UserText);
+    SetCallText(call, name, params, mayChange);
     Params = std::move(params);
 }
 
 void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view name) {
-    CallWriter writer(routine, name, true, std::ranges::count_if(Params, &TParamDesc::IsOutput) == 1);
+    PgRoutineCall call{&routine, {}};
+    std::size_t place = 0;
     for (const auto& param : Params) {
-        writer.Sql.Params.push_back(param->Name);
-        if (routine.IsProcedure || param->IsInput()) writer.Pass(GetTypeNameAt(routine, writer.Sql.Markers.size()));
+        const bool isPassed = routine.IsProcedure || param->IsInput();
+        call.Items.push_back(isPassed ? GetItemAt(routine, place++) : PgRoutineCall::Item{.IsPassed = false});
     }
-    SetCall(std::move(writer.Sql), writer.UserText);
+    SetCallText(call, name, Params, false);
 }
 
 std::string TPgSQLCommand::CreateProcCall(std::string_view name, bool describe) {
