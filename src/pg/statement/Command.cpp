@@ -42,16 +42,6 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
     for (int& param : sql.Bound) param = found[param];
 }
 
-// The text has the server's own markers: $1 is the first parameter that goes there.
-void BindInOrder(ParsedSql& sql, const TParamDescs& params) {
-    sql.Bound.clear();
-    sql.Params.clear();
-    for (const auto& param : params) {
-        if (param->IsInput()) sql.Bound.push_back(std::ssize(sql.Params));
-        sql.Params.push_back(param->Name);
-    }
-}
-
 }  // namespace
 
 std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }
@@ -78,13 +68,18 @@ void TPgSQLCommand::SetText(std::shared_ptr<const ParsedSql> sql, std::string us
     Unprepare();
 }
 
-// The program may have made the parameters after the text.
 void TPgSQLCommand::FindParams() {
     if (IsRunning()) return;
     const bool inOrder = SkipParamParsing && !parsed_->IsCall;
     if (!inOrder && (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, {}, &TParamDesc::Name))) return;
     auto sql = std::make_shared<ParsedSql>(*parsed_);
-    inOrder ? BindInOrder(*sql, Params) : BindToParams(*sql, Params);
+    BindToParams(*sql, Params);
+    if (inOrder) {  // the text has the server's own markers: $1 is the first parameter that goes there
+        sql->Bound.clear();
+        for (int param = 0; param < Params.Count(); ++param) {
+            if (Params[param].IsInput()) sql->Bound.push_back(param);
+        }
+    }
     parsed_ = std::move(sql);
 }
 
@@ -110,9 +105,7 @@ void TPgSQLCommand::Prepare() {
     if (GetPrepared()) return;
     FindParams();
     CheckText();
-    connection_.TellErrors([this] {
-        if (!UsesSimpleProtocol()) columns_ = Describe().Columns;
-    });
+    if (!UsesSimpleProtocol()) connection_.TellErrors([this] { columns_ = Describe().Columns; });
     prepared_ = true;
 }
 
