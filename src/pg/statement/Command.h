@@ -32,12 +32,12 @@ struct RunOptions;
 
 // See TVkCommandSettings.
 struct TPgSQLCommandSettings {
-    bool SetsOutputs = true;          // in output parameters (OutputParams.h). Who reads the rows anyway may turn it off
-    bool DescribeParamTypes = false;  // the server is told the types of the parameters, by their DataType
+    bool SetsOutputs = true;          // what comes back goes into the output parameters, too (OutputParams.h)
+    bool DescribeParamTypes = false;  // the server is told the DataType of each parameter
     PgFieldOptions ParamOptions;      // what CreateProcCall makes of an OID: a large object or an integer
 };
 
-// An SQL statement of a PostgreSQL connection, which must outlive it. Its parameters are in Params (access/Command.h).
+// An SQL statement of a PostgreSQL connection, which must outlive it.
 //
 //     TPgSQLCommand command(connection);
 //     command.SetSQL("DELETE FROM t WHERE id = :id");
@@ -67,7 +67,7 @@ public:
     void KeepParamsApart() override { MergeParamsByName = false; }
     bool IsDML() const override { return ::IsDML(GetSQLType()); }
 
-    // Has the server check the text and say what it takes and returns. Does nothing for texts such as CREATE or DO.
+    // Has the server check the text and describe its columns. Does nothing for texts such as CREATE or DO.
     void Prepare() override;
     void Unprepare() override;
     const TPgSQLItemDescs& GetColumns() const { return columns_; }  // after Prepare; empty for a statement without rows
@@ -75,8 +75,8 @@ public:
     // Running. StatementRun.h tells how the text and its values get to the server.
 
     void Execute() override;
-    // The same for somebody who reads the rows. The statement runs once for each item of the parameter arrays: data manipulation
-    // as one batch, all or nothing, other statements one after the other, and the last one's rows stay.
+    // For somebody who reads the rows. Runs once for each item of the parameter arrays: data manipulation as one batch, all or
+    // nothing, other statements one by one, and the rows of the last run stay.
     void Execute(RowReader& reader, int items = 1);
     void ExecuteBatch(int iterations, int offset = 0) override;
     int GetBatchIterationsLimit(int iterations) const override;  // if possible, equal parts of a longer batch
@@ -88,10 +88,9 @@ public:
     // Makes this command a call of the routine, and returns its text. "name:2" is the second routine of that name.
     std::string CreateProcCall(std::string_view name, bool describe = true) override;
     // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
-    // index of its argument, -1 for an output. The catalog is not asked again about a routine that was called a moment ago.
+    // index of its argument, -1 for an output. What the catalog said a moment ago still counts.
     std::vector<int> CreateProcCall(std::string_view name, std::span<const PgArgument> arguments);
-    // Whether the last call has failed because its routine was no longer the one that was known. Nothing has run then, and the
-    // call is to be created once more.
+    // Whether the last call has failed because its routine is another one by now. Nothing has run then: create the call again.
     bool ForgetOutdatedCall(const EPgError& failure);
 
     // The cursors that a call opens, for programs in C++ (CommandCursors.cpp)
@@ -105,7 +104,7 @@ public:
     //         others.Open(); ... }
     const TParamDesc* NextRefCursorParam(bool isFirst = false);  // isFirst: that of the first one, before the call
 
-    // For record sets, which run the statement in other ways than Execute, too: as a cursor, in blocks, on another session
+    // For record sets, which also run the statement as a cursor, in blocks or on another session
 
     void FindParams();                                           // those that the program has made after the text
     bool UsesSimpleProtocol() const;                             // and so returns all rows at once
@@ -119,7 +118,7 @@ public:
     class TimedRun;   // CommandTimeout counts
 
 private:
-    bool IsRunning() const { return textUses_ > 0; }  // then its text and parameters are in use
+    bool IsRunning() const { return textUses_ > 0; }
 
     void SetText(std::shared_ptr<const ParsedSql> sql, std::string userText);  // the parameters stay
     void CheckText() const;
@@ -179,8 +178,8 @@ private:
     std::optional<CancelWatch> watch_;  // of the outermost one
 };
 
-// When the time is over, waiting fails and costs the session. The server does not know that nobody waits any more: it is told, or
-// it would go on, and store what the program takes for failed.
+// When the time is over, waiting fails and costs the session. The server is told, or it would go on and store what the program
+// takes for failed.
 class TPgSQLCommand::TimedRun : public Running {
 public:
     // session: whose answers are awaited, when it is not that of the connection.
