@@ -25,23 +25,6 @@ void RowReader::OnFields(const TPgSQLItemDescs& fields) {
     Describe(fields, true);
 }
 
-namespace {
-
-std::unique_ptr<TPgSQLFieldDesc> NewField(const TPgSQLItemDesc& column, int number) {
-    auto field = std::make_unique<TPgSQLFieldDesc>();
-    field->Name = field->ActualName = column.Name;
-    field->ActualFieldNo = number;
-    field->TableOID = column.TableOID;
-    field->TableColumn = static_cast<std::int16_t>(column.TableColumn);
-    field->IsTableColumn = column.TableOID != 0 && column.TableColumn > 0;
-    field->TypeOID = column.TypeOID;
-    field->TypeModifier = column.TypeModifier;
-    field->TextFormat = column.FormatCode == TextFormat;
-    return field;
-}
-
-}  // namespace
-
 void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     SetSettings(connection_.GetCodecSettings());
     Renew(storage_);
@@ -56,14 +39,15 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         return FindBuiltInType(column.TypeOID) ? IsStyled(column.TypeOID, settings_) : !options_.KeepsStyles;
     };
     keepsAll_ = isResult && std::ranges::any_of(columns, hasStyle);
-    if (!isLate_ && TakeLayout(columns)) return FindStyledColumns();
+    if (!isLate_ && Layout && Layout->Columns == columns) {
+        storage_->Fields.Share(Layout->Fields);
+        readers_ = Layout->Readers;
+        keepsRows_ = Layout->KeepsRows;
+        return FindStyledColumns();
+    }
     readers_.assign(columns.size(), {});
     keepsRows_ = false;
-    for (const auto& column : columns) storage_->Fields.Add(NewField(column, storage_->Fields.Count()));
-    const auto records = storage_;
-    FieldsMade(records->Fields);
-    if (storage_ != records) throw Exception("The records were closed");
-    storage_->Fields.MakeNamesUnique();
+    MakeFields(columns);
     for (std::size_t i = 0; i < columns.size(); ++i) {
         if (IsUnclear(FieldOf(i), isResult) || !SetType(FieldOf(i))) unclearTypes_.push_back(FieldOf(i).TypeOID);
     }
@@ -73,7 +57,29 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     }
     FindStyledColumns();
     completesRecords_ = FieldsDescribed();
-    KeepLayout(columns);
+    // What a type of the user's own is may change.
+    if (Layout && std::ranges::all_of(columns, FindBuiltInType, &TPgSQLItemDesc::TypeOID)) {
+        *Layout = {columns, storage_->Fields, readers_, keepsRows_};
+    }
+}
+
+void RowReader::MakeFields(const TPgSQLItemDescs& columns) {
+    const auto records = storage_;
+    for (const auto& column : columns) {
+        auto field = std::make_unique<TPgSQLFieldDesc>();
+        field->Name = field->ActualName = column.Name;
+        field->ActualFieldNo = records->Fields.Count();
+        field->TableOID = column.TableOID;
+        field->TableColumn = static_cast<std::int16_t>(column.TableColumn);
+        field->IsTableColumn = column.TableOID != 0 && column.TableColumn > 0;
+        field->TypeOID = column.TypeOID;
+        field->TypeModifier = column.TypeModifier;
+        field->TextFormat = column.FormatCode == TextFormat;
+        records->Fields.Add(std::move(field));
+    }
+    FieldsMade(records->Fields);
+    if (storage_ != records) throw Exception("The records were closed");
+    records->Fields.MakeNamesUnique();
 }
 
 TPgSQLFieldDesc& RowReader::FieldOf(std::size_t column) const { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[column]); }
@@ -113,20 +119,6 @@ bool RowReader::IsUnclear(const TPgSQLFieldDesc& field, bool isResult) const {
     const bool mayHaveStyles = isResult && RestylesTexts() && types.NeedsStyles(field.TypeOID);
     return isLate_ || mayHaveChanged || mayHaveStyles || types.NeedsLookUp(field.TypeOID) ||
            (types.HasMoney(field.TypeOID) && !connection_.IsMoneyFormKnown());
-}
-
-bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
-    if (!Layout || Layout->Columns != columns) return false;
-    storage_->Fields.Share(Layout->Fields);
-    readers_ = Layout->Readers;
-    keepsRows_ = Layout->KeepsRows;
-    return true;
-}
-
-// Only for columns of built-in types: what another type is may change.
-void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
-    if (!Layout || !std::ranges::all_of(columns, FindBuiltInType, &TPgSQLItemDesc::TypeOID)) return;
-    *Layout = {columns, storage_->Fields, readers_, keepsRows_};
 }
 
 // Rows

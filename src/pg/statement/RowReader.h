@@ -82,10 +82,9 @@ protected:
 
 private:
     void SetSettings(const CodecSettings& settings);
+    void MakeFields(const TPgSQLItemDescs& columns);
     TPgSQLFieldDesc& FieldOf(std::size_t column) const;  // before FieldsDescribed
     bool SetType(TPgSQLFieldDesc& field);                // false when nobody here reads its values in their present format
-    bool TakeLayout(const TPgSQLItemDescs& columns);
-    void KeepLayout(const TPgSQLItemDescs& columns);
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
     void ReadRow(std::span<const std::byte> row);  // whose bytes stay
