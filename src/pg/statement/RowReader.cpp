@@ -49,7 +49,8 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     keepsRows_ = false;
     MakeFields(columns);
     for (std::size_t i = 0; i < columns.size(); ++i) {
-        if (IsUnclear(FieldOf(i), isResult) || !SetType(FieldOf(i))) unclearTypes_.push_back(FieldOf(i).TypeOID);
+        const auto type = columns[i].TypeOID;
+        if (IsUnclear(type, isResult) || !SetType(FieldOf(i))) unclearTypes_.push_back(type);
     }
     if (!unclearTypes_.empty()) {
         keepsAll_ = waits_ = true;
@@ -113,12 +114,11 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
     return true;
 }
 
-bool RowReader::IsUnclear(const TPgSQLFieldDesc& field, bool isResult) const {
+bool RowReader::IsUnclear(std::uint32_t type, bool isResult) const {
     const auto& types = connection_.GetTypes();
-    const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
-    const bool mayHaveStyles = isResult && RestylesTexts() && types.NeedsStyles(field.TypeOID);
-    return isLate_ || mayHaveChanged || mayHaveStyles || types.NeedsLookUp(field.TypeOID) ||
-           (types.HasMoney(field.TypeOID) && !connection_.IsMoneyFormKnown());
+    const bool mayHaveChanged = types.GetRowType(type) || (RestylesTexts() && types.NeedsStyles(type));
+    return isLate_ || (isResult && mayHaveChanged) || types.NeedsLookUp(type) ||
+           (types.HasMoney(type) && !connection_.IsMoneyFormKnown());
 }
 
 // Rows

@@ -90,7 +90,7 @@ private:
     void ReadRow(std::span<const std::byte> row);  // whose bytes stay
 
     // What can only be done when all rows have come.
-    bool IsUnclear(const TPgSQLFieldDesc& field, bool isResult) const;
+    bool IsUnclear(std::uint32_t type, bool isResult) const;
     void ReadWaitingRows();
     void HaveTextsOf(std::size_t column);
 
