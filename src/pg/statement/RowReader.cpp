@@ -220,15 +220,10 @@ void RowReader::ReadWaitingRows() {
     LookUpTypes(connection_, unclearTypes_);
     settings_.Money = connection_.GetCodecSettings().Money;
     for (std::size_t i = 0; i < readers_.size(); ++i) {
-        if (SetType(FieldOf(i))) continue;
-        if (IsSuspended)
-            throw Exception("The type of column " + FieldOf(i).ActualName + " has changed. Execute the statement again");
-        HaveTextsOf(i);
-        SetType(FieldOf(i));
+        if (!SetType(FieldOf(i))) HaveTextsOf(FieldOf(i));
     }
     FindStyledColumns();
     if (IsStyleUnknown()) throw Exception("The DateStyle or TimeZone of these rows is unknown. Set it in a statement of its own");
-    unclearTypes_.clear();
     completesRecords_ = FieldsDescribed();
     storage_->Items.reserve(rows_.size());
     for (const auto row : rows_) ReadRow(row);
@@ -236,7 +231,8 @@ void RowReader::ReadWaitingRows() {
 
 // The column had another type when its format was chosen. The statement has run, and must not run again for that. So the server
 // writes the rows once more, with the texts of these values. The others pass through as bytes.
-void RowReader::HaveTextsOf(std::size_t column) {
+void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
+    if (IsSuspended) throw Exception("The type of column " + field.ActualName + " has changed. Execute the statement again");
     struct Copies final : ResultHandler {
         void OnRows(RowBatch& rows) override {
             for (std::span<const std::byte> row; rows.Next(row);) Rows.emplace_back(AsText(row));
@@ -245,8 +241,8 @@ void RowReader::HaveTextsOf(std::size_t column) {
     } copies;
     std::vector<std::uint32_t> types(readers_.size(), oidBytea);
     std::vector<std::int16_t> formats(readers_.size(), BinaryFormat);
-    types[column] = FieldOf(column).TypeOID;
-    formats[column] = TextFormat;
+    types[field.ActualFieldNo] = field.TypeOID;
+    formats[field.ActualFieldNo] = TextFormat;
     std::string sql = "SELECT $1";
     for (std::size_t i = 2; i <= types.size(); ++i) sql += ", $" + std::to_string(i);
 
@@ -260,9 +256,10 @@ void RowReader::HaveTextsOf(std::size_t column) {
         request.Execute("");
     }
     request.Run();
-    FieldOf(column).TextFormat = true;
     if (copies.Rows.size() != rows_.size()) RaiseUnexpectedResponse();
     for (std::size_t i = 0; i < rows_.size(); ++i) rows_[i] = AsBytes(storage_->Memory.Copy(copies.Rows[i]));
+    field.TextFormat = true;
+    SetType(field);
 }
 
 // Dates in the style of the session
@@ -341,9 +338,8 @@ void RowReader::FindStyledColumns() {
 
 void RowReader::ReadStyled(std::string_view value, std::uint32_t type, Decoder decode, Cell& cell) const {
     auto settings = settings_;
-    settings.ClientEncoding = nullptr;
+    const auto* encoding = std::exchange(settings.ClientEncoding, nullptr);
     settings.InputOrder = settings.DateOrder;  // the server may write the month first and read the year first
-    const auto* encoding = settings_.ClientEncoding;
     const auto text = encoding ? encoding->Decode(AsBytes(value), Encoding::Unmappable::Raise) : std::string(value);
     auto& memory = storage_->Memory;
     decode(memory.Copy(Restyle(text, type, settings)), cell, {settings, memory});

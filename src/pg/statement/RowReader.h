@@ -92,7 +92,7 @@ private:
     // What can only be done when all rows have come.
     bool IsUnclear(std::uint32_t type, bool isResult) const;
     void ReadWaitingRows();
-    void HaveTextsOf(std::size_t column);
+    void HaveTextsOf(TPgSQLFieldDesc& field);
 
     // Dates in texts have the DateStyle and TimeZone of the session. The server tells behind the rows when these have changed.
     bool HasOtherStyle() const;
