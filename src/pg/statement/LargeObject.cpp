@@ -171,7 +171,6 @@ bool TPgSQLLargeObject::IsUndone() const { return fate_ && (fate_->Undone != und
 
 // In another database, or written by a transaction that others do not see yet.
 bool TPgSQLLargeObject::IsOutOfReach(TPgSQLConnection& connection) const {
-    if (oid_ == 0) return false;
     if (connection.GetPlace() != database_) return true;
     return hasWritten_ && fate_->IsOpen && connection.GetProtocol().WatchTransaction() != fate_;
 }
@@ -179,14 +178,13 @@ bool TPgSQLLargeObject::IsOutOfReach(TPgSQLConnection& connection) const {
 bool TPgSQLLargeObject::HasChanges() const { return hasChanges_ || (hasWritten_ && IsUndone()); }
 
 bool TPgSQLLargeObject::MustBeStored(TPgSQLConnection& connection) const {
-    return hasChanges_ || IsUndone() || (oid_ == 0 && !IsNull()) || IsOutOfReach(connection);
+    return hasChanges_ || IsUndone() || (oid_ == 0 ? !IsNull() : IsOutOfReach(connection));
 }
 
 // Makes sure that `connection` sees an object with this OID, or that there is none. What another transaction has not committed
-// yet will be written to a new object: nobody has to wait for that transaction. An object that is gone and was not in memory has
-// lost its content. Only whoever writes all of it `startsAnew`.
+// yet will be written to a new object: nobody has to wait for that transaction.
 void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection, bool startsAnew) {
-    if (oid_ == 0 && unlinked_ != 0 && IsUndone()) oid_ = std::exchange(unlinked_, 0);
+    if (oid_ == 0 && IsUndone()) oid_ = std::exchange(unlinked_, 0);
     if (oid_ == 0) return;
     if (!connection.GetConnected()) throw Exception("Connection is not connected");
     bool isThere = !IsOutOfReach(connection);
