@@ -83,8 +83,6 @@ void RowReader::MakeFields(const TPgSQLItemDescs& columns) {
     records->Fields.MakeNamesUnique();
 }
 
-TPgSQLFieldDesc& RowReader::FieldOf(std::size_t column) const { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[column]); }
-
 void RowReader::SetSettings(const CodecSettings& settings) {
     settings_ = settings;
     settings_.TrimFixedChar &= options_.TrimFixedChar;
@@ -175,7 +173,6 @@ void RowReader::ReadRow(std::span<const std::byte> row) {
 
 void RowReader::OnWait() {
     const auto first = std::exchange(told_, storage_->Items.size());
-    WantsWait = false;
     untoldSize_ = 0;
     OnRowsReady(first, told_);
 }
@@ -233,7 +230,7 @@ void RowReader::ReadWaitingRows() {
 // writes the rows once more, with the texts of these values. The others pass through as bytes.
 void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
     if (IsSuspended) throw Exception("The type of column " + field.ActualName + " has changed. Execute the statement again");
-    struct Copies final : ResultHandler {
+    struct final : ResultHandler {
         void OnRows(RowBatch& rows) override {
             for (std::span<const std::byte> row; rows.Next(row);) Rows.emplace_back(AsText(row));
         }
@@ -285,7 +282,7 @@ bool RowReader::HasOtherStyle() const {
 
 // In the style of now. Rows that were on their way when it changed are still in the old one.
 void RowReader::ReadAgain() {
-    const auto former = settings_;
+    auto former = settings_;
     const auto records = storage_;
     Renew(storage_);
     storage_->Fields.Share(records->Fields);
@@ -296,9 +293,9 @@ void RowReader::ReadAgain() {
             ReadRow(row);
         } catch (const EConvertError&) {
             storage_->Items.pop_back();
-            const auto later = std::exchange(settings_, former);
+            std::swap(settings_, former);
             ReadRow(row);
-            settings_ = later;
+            std::swap(settings_, former);
         }
     }
 }

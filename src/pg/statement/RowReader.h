@@ -83,8 +83,9 @@ protected:
 private:
     void SetSettings(const CodecSettings& settings);
     void MakeFields(const TPgSQLItemDescs& columns);
-    TPgSQLFieldDesc& FieldOf(std::size_t column) const;  // before FieldsDescribed
-    bool SetType(TPgSQLFieldDesc& field);                // false when nobody here reads its values in their present format
+    // Before FieldsDescribed.
+    TPgSQLFieldDesc& FieldOf(std::size_t column) const { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[column]); }
+    bool SetType(TPgSQLFieldDesc& field);  // false when nobody here reads its values in their present format
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
     void ReadRow(std::span<const std::byte> row);  // whose bytes stay
