@@ -226,8 +226,8 @@ void RowReader::ReadWaitingRows() {
     for (const auto row : rows_) ReadRow(row);
 }
 
-// The column had another type when its format was chosen. The statement has run, and must not run again for that. So the server
-// writes the rows once more, with the texts of these values. The others pass through as bytes.
+// The column had another type when its format was chosen. The statement must not run again for that, so the server writes the
+// rows once more, with the texts of these values. The others pass through as bytes.
 void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
     if (IsSuspended) throw Exception("The type of column " + field.ActualName + " has changed. Execute the statement again");
     struct final : ResultHandler {

@@ -30,9 +30,9 @@ struct RowLayout {
     bool KeepsRows = false;
 };
 
-// Turns data rows into records. For each column one function, chosen when the server describes it, fills the cell. A row is
-// copied into the memory of the result only when cells point into it. As long as the type of a column is not clear, the rows wait
-// as they came: the server can only be asked when it has sent all of them.
+// Turns data rows into records. Each column has a function that fills its cells, chosen when the server describes it. Rows are
+// copied only when cells point into them. As long as the type of a column is not clear, they wait: the server can only be asked
+// when it has sent all of them.
 class RowReader : public CommandResult {
 public:
     // `storage` is replaced whenever the server describes a result, and filled from then on.
@@ -44,7 +44,7 @@ public:
     // Keeps the layout from one result to the next; nullptr when the program may change the fields of a result.
     RowLayout* Layout = nullptr;
 
-    // Called with the records that are complete, when there are many new ones, or large ones, and the server is awaited.
+    // Called with the new records while the server is awaited, when they are many or large.
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
     static constexpr std::size_t EarlyRows = 1000, EarlySize = 256 * 1024;
 
@@ -55,7 +55,7 @@ public:
     // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
     void Describe(const TPgSQLItemDescs& columns, bool isResult = false);
 
-    // Those of the session when it sent the next rows, if they are not those of the description. May ask the server.
+    // The settings of the session when it sent the next rows. May ask the server.
     virtual void ReadOn(const CodecSettings& settings);
 
     void Begin(const ParsedSql& sql) override;
@@ -103,8 +103,8 @@ private:
     void FindStyledColumns();
     void ReadStyled(std::string_view value, std::uint32_t type, Decoder decode, Cell& cell) const;
 
-    std::vector<ColumnReader> readers_;  // of the columns
-    bool keepsRows_ = false;             // some cells point into their row
+    std::vector<ColumnReader> readers_;
+    bool keepsRows_ = false;  // some cells point into their row
     bool completesRecords_ = false;
     std::vector<std::uint32_t> unclearTypes_;  // of columns whose type is not known yet, or may have changed
     bool keepsAll_ = false;                    // the rows as they came, to read them later, or once more in another style
