@@ -107,8 +107,9 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
 
     const auto decoder = FindDecoder(field.DataType, type.WireType, !field.TextFormat);
     if (!decoder) return false;  // for texts there always is one
-    readers_[field.ActualFieldNo].Decode = decoder;
-    keepsRows_ |= !IsInline(FamilyOf(field.DataType)) || type.WireType == oidNumeric;
+    const auto family = FamilyOf(field.DataType);
+    readers_[field.ActualFieldNo] = {decoder, IsText(family) || HasParts(family) ? field.TypeOID : 0};
+    keepsRows_ |= !IsInline(family) || type.WireType == oidNumeric;
     return true;
 }
 
@@ -158,12 +159,13 @@ void RowReader::ReadRow(std::span<const std::byte> row) {
     const DecodeContext context{settings_, storage.Memory};
     auto* const cells = storage.AppendItem()->Cells();
     auto* cell = cells;
-    for (const auto [decode, styledType] : readers_) {
+    for (const auto& column : readers_) {
         if (WireReader value; reader.ReadValue(value)) {
-            if (styledType != 0) [[unlikely]] {
-                ReadStyled(AsText(value.Rest()), styledType, decode, *cell);
+            const auto text = AsText(value.Rest());
+            if (column.IsStyled) [[unlikely]] {
+                ReadStyled(text, column, *cell);
             } else {
-                decode(AsText(value.Rest()), *cell, context);
+                column.Decode(text, *cell, context);
             }
         }
         ++cell;
@@ -312,34 +314,26 @@ bool RowReader::RestylesTexts() const {
     return !HasLastingStyles(settings_) && !options_.AllFieldsAsText && !options_.KeepsStyles;
 }
 
-// Those that have dates or intervals inside of other values.
+// Those whose texts have dates or intervals inside.
 void RowReader::FindStyledColumns() {
-    for (auto& reader : readers_) reader.StyledType = 0;
-    if (!RestylesTexts()) return;
-    std::vector<std::uint32_t> types;
-    for (const auto& field : storage_->Fields) {
-        if (!field->IsColumn()) continue;
-        const auto& column = static_cast<const TPgSQLFieldDesc&>(*field);
-        const auto family = FamilyOf(column.Stored().DataType);
-        if (!IsText(family) && !HasParts(family)) continue;  // a date itself
-        readers_[column.ActualFieldNo].StyledType = column.TypeOID;
-        types.push_back(column.TypeOID);
+    const bool restyles = RestylesTexts();
+    if (restyles) {
+        std::vector<std::uint32_t> types;
+        for (const auto& reader : readers_) types.push_back(reader.TextType);
+        auto& known = connection_.GetTypes();
+        known.LookUpStyles(types, CatalogQueryOf(connection_));
+        settings_.StyledTypes = known.GetStyledTypes();
     }
-    auto& known = connection_.GetTypes();
-    known.LookUpStyles(types, CatalogQueryOf(connection_));
-    settings_.StyledTypes = known.GetStyledTypes();
-    for (auto& reader : readers_) {
-        if (!IsStyled(reader.StyledType, settings_)) reader.StyledType = 0;
-    }
+    for (auto& reader : readers_) reader.IsStyled = restyles && IsStyled(reader.TextType, settings_);
 }
 
-void RowReader::ReadStyled(std::string_view value, std::uint32_t type, Decoder decode, Cell& cell) const {
+void RowReader::ReadStyled(std::string_view value, const ColumnReader& column, Cell& cell) const {
     auto settings = settings_;
     const auto* encoding = std::exchange(settings.ClientEncoding, nullptr);
     settings.InputOrder = settings.DateOrder;  // the server may write the month first and read the year first
     const auto text = encoding ? encoding->Decode(AsBytes(value), Encoding::Unmappable::Raise) : std::string(value);
     auto& memory = storage_->Memory;
-    decode(memory.Copy(Restyle(text, type, settings)), cell, {settings, memory});
+    column.Decode(memory.Copy(Restyle(text, column.TextType, settings)), cell, {settings, memory});
 }
 
 void RowReader::ReadOn(const CodecSettings& settings) {

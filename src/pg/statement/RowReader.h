@@ -18,7 +18,8 @@ class TPgSQLConnection;
 // How the values of a column become cells.
 struct ColumnReader {
     Decoder Decode = nullptr;
-    std::uint32_t StyledType = 0;  // that of the column, when its texts have dates or intervals inside
+    std::uint32_t TextType = 0;  // that of the column, when its cells are texts
+    bool IsStyled = false;       // these have dates or intervals inside, and are spelled anew
 };
 
 // What a description of columns comes to. The next reader with the same options takes it over for the same columns, on a
@@ -101,7 +102,7 @@ private:
     bool IsStyleUnknown() const;
     bool RestylesTexts() const;
     void FindStyledColumns();
-    void ReadStyled(std::string_view value, std::uint32_t type, Decoder decode, Cell& cell) const;
+    void ReadStyled(std::string_view value, const ColumnReader& column, Cell& cell) const;
 
     std::vector<ColumnReader> readers_;
     bool keepsRows_ = false;  // some cells point into their row
