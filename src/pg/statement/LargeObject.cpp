@@ -8,7 +8,6 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "pg/values/Spelling.h"
-#include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/OnFailure.h"
 
@@ -299,7 +298,7 @@ TBlob* BlobOf(const Variant& value) {
     return object ? dynamic_cast<TBlob*>(object->Get()) : nullptr;
 }
 
-static bool TakesOid(std::uint32_t typeOid) { return typeOid == 0 || typeOid == oidOid || IsNumberType(typeOid); }
+static bool TakesOid(std::uint32_t typeOid) { return typeOid == 0 || IsNumberType(typeOid); }
 
 bool AsksServer(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection) {
     const auto* object = dynamic_cast<TPgSQLLargeObject*>(BlobOf(value));
