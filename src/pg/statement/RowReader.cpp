@@ -1,11 +1,9 @@
 #include "pg/statement/RowReader.h"
 
 #include <algorithm>
-#include <limits>
 #include <tuple>
 
 #include "pg/format/ValueObject.h"
-#include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
@@ -346,13 +344,12 @@ void RowReader::ReadOn(const CodecSettings& settings) {
 
 void RowReader::OnCopyOut() {
     HasFields = true;
-    Describe({{.Name = "STDOUT", .TypeOID = oidBytea, .TypeSize = -1, .TypeModifier = -1, .FormatCode = BinaryFormat}});
+    Describe({{.Name = "STDOUT", .TypeOID = oidBytea, .TypeModifier = -1, .FormatCode = BinaryFormat}});
     copied_.emplace();
 }
 
 void RowReader::OnCopyData(std::span<const std::byte> piece) {
-    constexpr std::size_t maxSize = std::numeric_limits<std::int32_t>::max();
-    if (copied_->Size() + piece.size() > maxSize) throw Exception("COPY TO STDOUT sends more than 2 GB");
+    if (copied_->Size() + piece.size() > INT32_MAX) throw Exception("COPY TO STDOUT sends more than 2 GB");
     copied_->Append(piece);
 }
 
