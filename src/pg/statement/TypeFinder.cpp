@@ -57,7 +57,6 @@ private:
     using Params = std::vector<std::size_t>;
     using ListKey = std::tuple<int, int, std::uint32_t, std::uint32_t>;  // number of the list, column in it, type and kind
     struct Distance {  // of the value that changes from the place of the error. The least is the likeliest to be meant
-        bool IsElsewhere;
         int Unlikeliness;
         bool IsBeforeCall;
         std::size_t Characters;
@@ -226,13 +225,14 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
         if (mayBeText) rank = kinds_[param] == 0 ? 2 : types_[param] == 0 ? 0 : 2 - isAboutWhole;
         if (isAboutFloats) rank = !IsFloat(param);
         const auto start = findMarker(static_cast<int>(param) + 1)->Start;
+        if (start == place) rank = -1;
         const auto characters = std::max(start, place) - std::min(start, place);
-        auto& types = others[{characters > 0, rank, isCall && start < place, characters, start < place}] = types_;
+        auto& types = others[{rank, isCall && start < place, characters, start < place}] = types_;
         for (const auto each : params)
             types[each] = all[each] = isAboutFloats && IsFloat(each) ? std::uint32_t{oidNumeric} : GetNext(each);
     }
     // When none of them is enough, as in (code, day) IN ((5, :a), (6, :b)).
-    others[{.IsElsewhere = true, .Unlikeliness = 3}] = all;
+    others[{.Unlikeliness = 3}] = all;
     std::erase_if(others, [this](const auto& other) { return other.second == types_; });
     return others;
 }
