@@ -54,8 +54,8 @@ public:
     bool Accept(const StatementDescription& description);
 
 private:
-    using Params = std::vector<std::size_t>;
-    using ListKey = std::tuple<int, int, std::uint32_t, std::uint32_t>;  // number of the list, column in it, type and kind
+    // By the number of the list, the column in it, the type and the kind.
+    using Lists = std::map<std::tuple<int, int, std::uint32_t, std::uint32_t>, std::vector<std::size_t>>;
     struct Distance {  // of the value that changes from the place of the error. The least is the likeliest to be meant
         int Unlikeliness;
         bool IsBeforeCall;
@@ -64,8 +64,8 @@ private:
         auto operator<=>(const Distance&) const = default;
     };
 
-    ParameterTypes AskAboutNames();
-    std::map<ListKey, Params> FindLists() const;
+    void AskAboutNames();
+    Lists FindLists() const;
     std::map<Distance, ParameterTypes> FindOthers(const EPgError& refusal) const;
     bool IsFloat(std::size_t param) const;
     std::uint32_t GetNext(std::size_t param) const;
@@ -91,7 +91,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         if (types_ != first) return Settle({});
     }
     if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
-    names_ = AskAboutNames();
+    AskAboutNames();
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
@@ -116,15 +116,15 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
 
 // What :n is in SET day = day + :n WHERE number >= :n, the server tells when one marker stands in both places. A date there tells
 // nothing of a moment here.
-ParameterTypes TypeFinder::AskAboutNames() {
-    ParameterTypes found(kinds_.size());
+void TypeFinder::AskAboutNames() {
+    names_.assign(kinds_.size(), 0);
     std::vector<std::size_t> asked;
     for (std::size_t i = 0; i < kinds_.size(); ++i) {
         const auto place = rules_.GetPlace(i);
         const bool isCalculated = (place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Alone) && !place.IsJoined;
         if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked.push_back(i);
     }
-    if (asked.empty() || sql_.HasDollarMarkers) return found;  // of these another text runs
+    if (asked.empty() || sql_.HasDollarMarkers) return;  // of these another text runs
     const auto findFirst = [this](std::size_t param) -> std::size_t {
         return kinds_[param] != 0 ? param : std::ranges::find(sql_.Bound, sql_.Bound[param]) - sql_.Bound.begin();
     };
@@ -141,9 +141,8 @@ ParameterTypes TypeFinder::AskAboutNames() {
     const auto answer = describer_.TryDescribing(types, &text);
     for (const auto param : asked) {
         const auto type = answer ? answer->ParamTypes[findFirst(param)] : 0;
-        if (type != oidText && type != oidDate && !IsTimeStamp(type)) found[param] = type;
+        if (type != oidText && type != oidDate && !IsTimeStamp(type)) names_[param] = type;
     }
-    return found;
 }
 
 // Types that the text has refused are not tried again.
@@ -180,8 +179,8 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
 }
 
 // What changes together: values of one kind in a list, and in rows those of one column.
-std::map<TypeFinder::ListKey, TypeFinder::Params> TypeFinder::FindLists() const {
-    std::map<ListKey, Params> lists;
+TypeFinder::Lists TypeFinder::FindLists() const {
+    Lists lists;
     int number = 0, column = 0;
     bool hasColumns = false;
     std::size_t end = 0;  // of the marker before
@@ -277,7 +276,7 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
     while (!finders.empty()) {
         std::vector<ParameterTypes> types;
         for (const auto& finder : finders) types.push_back(finder.GetTypes());
-        if (types.size() > 1) describer.Use(*statements.front());
+        describer.Use(*statements.front());
         const auto all = types.size() > 1 && haveOneText() ? describer.TryDescribing(types) : std::vector<StatementDescription>();
         auto next = all.begin();
         finders.remove_if(
