@@ -18,8 +18,6 @@ using enum MarkerPlace;
 
 namespace {
 
-bool IsPart(const SqlPlace& place) { return place.IsInSum || place.IsLikeValue || (place.Kind == Operand && place.IsDifference); }
-
 // Whether a date is the moment with which it begins. In :a + '1 month' it must be, for to a date one adds days as well.
 bool IsMidnight(const ParsedSql& sql, const ParameterTypes& kinds, std::size_t param, bool isRefused) {
     const auto& place = sql.Places[param];
@@ -92,12 +90,12 @@ std::string ReplacePeriods(const std::string& text, bool hasEscapes, const std::
 
 // What a value is declared as that the server takes for the inferred type in the place of its sum. 0 where that is no matter.
 std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {
-    const bool takesDays = kind == 0 && place.IsBesideConstants && place.Kind == Alone;
-    if (takesDays && IsTimeStamp(inferred)) return oidDate;  // no number is added to a moment
     if (kind != 0) {
         const auto own = GetOwnType(inferred, kind, true);
         return own != 0 ? own : inferred;
     }
+    if (IsTimeStamp(inferred) && place.IsBesideConstants && place.Kind == Alone)
+        return oidDate;  // no number is added to a moment
     const auto* type = FindBuiltInType(inferred);
     if ((type && type->Kind == PgBuiltInType::Text) || inferred == oidOid) return 0;  // nothing is added to these
     if (inferred == oidFloat4) return oidFloat8;
@@ -130,7 +128,7 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
             const bool isCompared = compared.contains(name);
             const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && isCompared);
             if (place.IsInSum ? isAsked : place.IsLikeValue && isCompared && isRefused) params.insert(i);
-        } else if (IsMoment(kinds[i]) && IsPart(place)) {
+        } else if (IsMoment(kinds[i]) && (place.IsInSum || place.IsLikeValue || (place.Kind == Operand && place.IsDifference))) {
             const bool isNaive = kinds[i] != oidTimeStampTZ;
             const bool isLocal = hasLocal && isIn(i, oidTimeStampTZ);
             const bool isMidnight = IsMidnight(sql, kinds, i, isRefused) && isIn(i, oidTimeStamp);
