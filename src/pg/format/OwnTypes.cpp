@@ -57,7 +57,7 @@ std::uint32_t GetKind(const Variant& value) {
 std::uint32_t GetOwnType(std::uint32_t inferredType, std::uint32_t kind, bool isCompared) {
     if (kind == 0 || IsSame(kind, inferredType, isCompared)) return 0;
     // What only the program knows may take bytes as they are.
-    if (kind == oidBytea && inferredType != oidUnknown && !FindBuiltInType(inferredType)) return 0;
+    if (kind == oidBytea && !FindBuiltInType(inferredType)) return 0;
     if (inferredType == oidDate && kind == oidTimeStampTZ) return oidTimeStamp;  // its clock decides
     const auto item = FindItemType(inferredType);
     return item != 0 && IsSame(kind, item, true) ? item : TypeOfKind(kind);
