@@ -12,9 +12,8 @@ inline constexpr std::uint32_t LargeFloat = 1;  // a float8 that is no real and,
 
 constexpr std::uint32_t TypeOfKind(std::uint32_t kind) { return kind == LargeFloat ? std::uint32_t{oidFloat8} : kind; }
 
-// The server infers the type of a marker from what stands beside it, and would make something else of some values: a text of 5
-// beside JSON, a whole number of 2.5 beside an integer. Returns the type that such a value is declared with instead; 0 when the
-// inferred one does it no harm. The inferred type is oidUnknown where the server finds none.
+// The server infers the type of a marker from what stands beside it, and would make a text of 5 beside JSON and a whole number of
+// 2.5 beside an integer. Returns the type to declare instead; 0 when the inferred one does the value no harm.
 //
 // isCompared: with a column, say. One of the type real has rounded 9.99, and finds it only when the value is rounded, too.
 std::uint32_t GetOwnType(std::uint32_t inferredType, std::uint32_t kind, bool isCompared);

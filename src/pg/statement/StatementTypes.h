@@ -25,10 +25,8 @@ class TPgSQLConnection;
 //   Argument    f(:v)                       the same, and for a Moment: date_trunc('day', :v)
 //   Expression  coalesce(a, :v), a @> :v    unless the inferred type holds the same value
 //
-// So what is written counts as its column keeps it. What is compared has the type of the column as well: 9.99 is exact beside a
-// numeric, a real beside a real and a text beside a text, and a moment without a zone is our local time, as it is in a tstzrange.
-// Only beside an integer 9.99 stays a float8, and a time stamp beside a date stays one. What is calculated with is what it is as
-// a constant in SQL, but for some sums (SumTypes.h).
+// So what is written or compared is of the column's type: 9.99 is exact beside a numeric and a real beside a real, and a moment
+// without a zone is our local time. What is calculated with is what it is as a constant in SQL, but for some sums (SumTypes.h).
 // TypeFinder goes on from here where the text refuses that.
 class StatementTypes {
 public:
@@ -52,13 +50,12 @@ public:
     // What stands for a new text, whose columns come back as texts.
     KnownStatement GetUnknown(ParameterTypes kinds) const;
 
-    // The types to declare for the values of these items when the statement is not described first: the known ones, and some for
-    // what a column would read in its own way. It may have another type than at the last run, or one that nobody knows yet.
-    // Nothing when a value could be taken for another one.
+    // The same for these items when the statement is not described first, whatever the columns are by now: the known ones, and
+    // some for what a column would read in its own way. Nothing when a value could be taken for another one.
     std::optional<ParameterTypes> FindTypesAtOnce(const KnownStatement& known, int item, int end) const;
-    // When the columns may have changed, formats that do not fit them are refused. That costs one round trip, or all of an open
-    // transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text, though that
-    // of a date or a float depends on settings.
+    // When the columns may have changed: formats that do not fit them are refused, which costs a round trip or an open
+    // transaction, and what has changed data must be readable. Any type has a text, though that of a date or a float depends on
+    // settings.
     bool ReadsTexts(const KnownStatement& known) const;
     bool MayMissTypes() const;  // of strings: f(:v) may be one of many functions
     bool MayRefuseValues(int item) const;
