@@ -41,13 +41,12 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
     switch (place.Kind) {
         case Column:
             return 0;
+        case Compared:
+            if (inferred == 0) return own == oidBool || own == oidInt8 ? own : 0;
+            if (kind == LargeFloat) return GetOwnType(inferred, kind, true);
+            [[fallthrough]];
         case Cast:
-        case Compared: {
-            const bool isCompared = place.Kind == Compared;
-            if (inferred == 0) return isCompared && (own == oidBool || own == oidInt8) ? own : 0;
-            const bool isRounded = IsIntegerType(inferred) || inferred == oidDate || (isCompared && kind == LargeFloat);
-            return isRounded ? GetOwnType(inferred, kind, isCompared) : 0;
-        }
+            return IsIntegerType(inferred) || inferred == oidDate ? GetOwnType(inferred, kind, place.Kind == Compared) : 0;
         case Anything:
             return kind == 0 ? std::uint32_t{oidText} : own;
         case Alone:
