@@ -36,6 +36,15 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
+// The first column in the expression around a marker, however that is written: (e."seats") % :v as seats % (:v).
+std::string FindColumn(const SqlLexem& marker) {
+    const auto* lexem = &marker;
+    while (lexem->Clause->Code == lkEnd && lexem->Bracket->Code != lkEnd) lexem = lexem->Bracket;
+    lexem = lexem->Border->Behind;
+    while (lexem->Code != lkEnd && (lexem->Code != lkIdent || lexem->Behind->IsOneOf({syOpen, syDot}))) lexem = lexem->Behind;
+    return PgSQLInfo.NormalizeName(lexem->Text, false, true);
+}
+
 // Writes the text for the server, and gives each marker its parameter.
 class TextWriter {
 public:
@@ -95,9 +104,8 @@ private:
         const int next = std::ssize(sql_.Bound) + 1;
         int number = next;
         if (isGrouped_ && place.Kind != MarkerPlace::Column && clause->Code != lkEnd) {
-            const auto& other = marker.Border == marker.Before ? *marker.Behind->Behind : *marker.Before->Before;
             // In a * :v and b * :v it may need two types.
-            const auto beside = place.Kind == MarkerPlace::Operand ? LowerAscii(other.Text) : std::string();
+            const auto beside = place.Kind == MarkerPlace::Operand ? FindColumn(marker) : std::string();
             number = numbers_.emplace(std::tuple(param, place.Kind, beside), next).first->second;
         }
         if (number == next) sql_.Places.push_back(place);
