@@ -28,8 +28,6 @@ constexpr std::string_view reservedWords =
     "LOCALTIME LOCALTIMESTAMP NATURAL NOT NOTNULL NULL OFFSET ON ONLY OR ORDER OUTER OVERLAPS PLACING PRIMARY REFERENCES "
     "RETURNING RIGHT SELECT SESSION_USER SIMILAR SOME SYMMETRIC TABLE TABLESAMPLE THEN TO TRAILING TRUE UNION UNIQUE USER "
     "USING VARIADIC VERBOSE WHEN WHERE WINDOW WITH";
-constexpr auto reservedList = ListWords<reservedWords>(1);
-constinit const LexemTable ReservedWords = reservedList;
 
 constexpr LexerConfig MakeLexer(BackslashRule backslash) {
     return {.Symbols = symbols,
@@ -51,7 +49,7 @@ constinit const SqlLexerConfig PgEscapingLexer{MakeLexer(BackslashRule::InTexts)
 constinit const TPgSQLInfo PgSQLInfo;
 constinit const TPgSQLInfo PgEscapingSQLInfo(PgEscapingLexer);
 
-bool TPgSQLInfo::IsReserved(std::string_view name) const { return ReservedWords.Find(name) != nullptr; }
+bool TPgSQLInfo::IsReserved(std::string_view name) const { return Words<reservedWords>.Find(name) != nullptr; }
 
 // With a backslash only an escape string means the same whatever standard_conforming_strings says.
 // The blank keeps the E apart from a word in front of it.

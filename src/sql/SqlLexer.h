@@ -76,6 +76,8 @@ template <const std::string_view& Text> constexpr auto ListWords(int firstCode) 
     }
     return entries;
 }
+template <const std::string_view& Text> inline constexpr auto WordList = ListWords<Text>(1);
+template <const std::string_view& Text> inline constexpr LexemTable Words = WordList<Text>;  // to look them up
 
 inline constexpr auto SqlKeywords = ListWords<SqlWords>(kwAll);
 static_assert(SqlKeywords.back().Code == kwOnly);

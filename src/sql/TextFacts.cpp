@@ -59,12 +59,7 @@ constexpr std::string_view knownCalls =
     "MAX MD5 MIN MOD NEXTVAL NOW NULLIF POSITION POWER RANDOM RANK REPLACE RIGHT ROUND ROW_NUMBER ROW_TO_JSON RPAD RTRIM "
     "SPLIT_PART SQRT STRING_AGG STRPOS SUBSTR SUBSTRING SUM TO_CHAR TO_DATE TO_JSON TO_JSONB TO_NUMBER TO_TIMESTAMP TRIM TRUNC "
     "UNNEST UPPER";
-constexpr auto calls = ListWords<knownCalls>(1);
-constinit const LexemTable Calls = calls;
-
 constexpr std::string_view moments = "NOW TODAY TOMORROW YESTERDAY";
-constexpr auto momentList = ListWords<moments>(1);
-constinit const LexemTable Moments = momentList;
 
 // A constant with its quotes. Each text is read for that, so it must be quick.
 bool MayNameTheMoment(std::string_view constant) {
@@ -73,7 +68,7 @@ bool MayNameTheMoment(std::string_view constant) {
     if (constant.size() > longest || maySpellAnything) return true;
     for (std::size_t start = 0, end = 0; start < constant.size(); start = ++end) {
         while (end < constant.size() && IsLetter(constant[end])) ++end;
-        if (end > start && Moments.Find(constant.substr(start, end - start))) return true;
+        if (end > start && Words<moments>.Find(constant.substr(start, end - start))) return true;
     }
     return false;
 }
@@ -132,7 +127,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
         const bool isOfColumns = lexem.Clause->Code == kwInsert;  // behind the table
         if (lexem.Code == syOpen && before.IsWord() && !isOfColumns) {
             const bool isQualified = before.Before->Code == syDot;  // a schema may have functions of the same names
-            facts.CallsOnlyKnownFunctions &= !isQualified && Calls.Find(before.Text);
+            facts.CallsOnlyKnownFunctions &= !isQualified && Words<knownCalls>.Find(before.Text);
             facts.DependsOnSession |= before.IsOneOf({"current_setting", "currval", "nextval", "random"});
             facts.SetsSearchPath |= maySetPath && before.IsOneOf({"set_config"});
         }
