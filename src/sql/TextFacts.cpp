@@ -3,8 +3,6 @@
 #include <string.h>
 
 #include <algorithm>
-#include <span>
-#include <vector>
 
 #include "runtime/Text.h"
 #include "sql/SqlLexems.h"
@@ -13,21 +11,27 @@ using enum TParsedSQLType;
 
 namespace {
 
-// What a statement is, by the codes of its lexemes outside brackets.
-TParsedSQLType FindType(std::span<const int> codes) {
-    if (!codes.empty() && codes[0] == kwWith) {
-        constexpr int statements[] = {kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge};
-        codes = codes.subspan(std::ranges::find_first_of(codes, statements) - codes.begin());
-        if (codes.empty()) return qtSelect;
-    }
-    const auto has = [&](std::initializer_list<int> part) { return !std::ranges::search(codes, part).empty(); };
-    const auto isStream = [&](int direction) { return has({direction, kwStdin}) || has({direction, kwStdout}); };
-    const bool isReturning = has({kwReturning});
-    switch (codes.empty() ? lkEnd : codes[0]) {
+// What the statement is that begins there, by its words outside brackets.
+TParsedSQLType FindType(const SqlLexem& first) {
+    const auto has = [&](int code, int before = 0) {  // right behind that one, unless it is 0
+        for (const auto* lexem = &first; !lexem->IsOneOf({lkEnd, sySemicolon}); lexem = lexem->End->Behind) {
+            if (lexem->Code == code && (before == 0 || lexem->Before->Code == before)) return true;
+        }
+        return false;
+    };
+    const auto isStream = [&](int direction) { return has(kwStdin, direction) || has(kwStdout, direction); };
+    const bool isReturning = has(kwReturning);
+    switch (first.Code) {
+        case kwWith: {
+            const auto* statement = first.Behind;
+            while (!statement->IsOneOf({kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, lkEnd, sySemicolon}))
+                statement = statement->End->Behind;
+            return statement->IsWord() ? FindType(*statement) : qtSelect;
+        }
         case kwSelect:
-            return has({kwInto}) ? qtSelectInto : has({kwFrom}) ? qtSelect : qtSelectProc;
+            return has(kwInto) ? qtSelectInto : has(kwFrom) ? qtSelect : qtSelectProc;
         case kwInsert:
-            if (has({kwOn, kwConflict})) return isReturning ? qtInsertOnConflictReturning : qtInsertOnConflict;
+            if (has(kwConflict, kwOn)) return isReturning ? qtInsertOnConflictReturning : qtInsertOnConflict;
             return isReturning ? qtInsertReturning : qtInsert;
         case kwUpdate:
             return isReturning ? qtUpdateReturning : qtUpdate;
@@ -93,32 +97,22 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     const bool createsTable =
         first.IsOneOf({"CREATE"}) && (first.Behind->IsOneOf({"TABLE"}) || first.Behind->Behind->IsOneOf({"TABLE"}));
     const bool holdsQuery = first.IsOneOf({"DECLARE", "EXPLAIN"}) || (createsTable && lexems.Has(kwSelect));
-    TextFacts facts{.CallsOnlyKnownFunctions = true,
+    TextFacts facts{.Type = FindType(first),
+                    .CallsOnlyKnownFunctions = true,
                     .MaySetConfig = Mentions(text, "set_config"),
                     .AddsRows = lexems.Has(kwInsert) || lexems.Has(kwMerge),
                     .IsShow = first.Code == kwShow,
                     .RollsBack = first.IsOneOf({"ROLLBACK", "ABORT"}),
                     .HoldsQuery = holdsQuery && !lexems.Has(kwExecute)};  // that of a prepared statement takes none
     const bool maySetPath = facts.MaySetConfig && Mentions(text, "search_path") && strcasestr(text.c_str(), "false");
-    std::vector<int> codes;  // of a statement, without what is in brackets
-    codes.reserve(text.size() / 4);
-    int statements = 0;
     for (const auto& lexem : lexems) {
         const auto& before = *lexem.Before;
-        const bool isInBracket = lexem.Bracket->Code != lkEnd;
-        if (lexem.Code == lkEnd || (lexem.Code == sySemicolon && !isInBracket)) {
-            const auto type = FindType(codes);
-            if (statements++ == 0) facts.Type = type;
-            facts.AsksForData |= type == qtCopyIn;
-            codes.clear();
-            continue;
-        }
-        if (codes.empty()) {
-            facts.HasSeveralStatements = statements > 0;
+        if (lexem.Bracket->Code == lkEnd && before.IsOneOf({lkEnd, sySemicolon}) && !lexem.IsOneOf({lkEnd, sySemicolon})) {
+            facts.HasSeveralStatements = &lexem != &first;
+            facts.AsksForData |= FindType(lexem) == qtCopyIn;
             ReadBeginning(lexem, facts);
             facts.SetsSearchPath |= maySetPath && lexem.IsOneOf({"DO"});  // in a block a text is called, too
         }
-        if (!isInBracket) codes.push_back(lexem.Code);
         facts.DependsOnSession |= before.Code == kwFor && lexem.IsOneOf({"UPDATE", "SHARE", "NO", "KEY"});
         if (lexem.Code == lkString) {
             facts.HasDollarQuotes |= lexem.Text[0] == '$';
