@@ -47,18 +47,17 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
     lexer.KeepQuotes = true;
     lexer.UpperKeywords = false;
     std::string_view lexem;
-    for (int code; (code = lexer.GetNext(lexem)) != lkEnd;) {
+    int code;
+    do {
+        code = lexer.GetNext(lexem);
         next_.Start = lexer.LexemPos();
         if (code == syQuestion && takesMarkers) code = MarkerCode;
         if (code == syColon) code = ReadColon(lexer, takesMarkers);
         if (lexem == "\\") lexer.PassOver("?");  // which would be a marker without it
-        if (Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer);
+        if (Operators.find_first_of(lexem.substr(0, 1)) != Operators.npos) code = ReadOperator(lexer);
         next_.Text = text.substr(next_.Start, lexer.CurrPos() - next_.Start);
         Add(code);
-    }
-    next_.Start = text.size();
-    next_.Text = {};
-    Add(lkEnd);
+    } while (code != lkEnd);
 }
 
 // :name is a marker, x::type a cast. In a slice a colon also parts the bounds: a[1:2], a[:low], a[1::high].
