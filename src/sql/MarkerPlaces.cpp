@@ -14,7 +14,7 @@ bool ChangesType(const SqlLexem& lexem) {
 
 // Of a column, function or type. LEFT and RIGHT are functions, too.
 bool IsName(const SqlLexem& lexem) {
-    return lexem.IsWord() && (!lexem.IsKeyword() || lexem.IsOneOf({kwLeft, kwRight})) && !lexem.IsOneOf({"NULL"});
+    return lexem.IsWord() && (!lexem.IsKeyword() || lexem.IsOneOf({kwLeft, kwRight})) && !lexem.Is("NULL");
 }
 
 // A name in front of the bracket takes what is in it.
@@ -45,10 +45,9 @@ const SqlLexem& WithBrackets(const SqlLexem& marker) {
 // Whether a word right behind an operand belongs to it, unlike the name of a column and NULLS LAST.
 bool IsPart(const SqlLexem& word) {
     const auto& before = *word.Before;
-    const bool isUnit =
-        before.Before->IsOneOf({"INTERVAL"}) && word.IsOneOf({"YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND"});
+    const bool isUnit = before.Before->Is("INTERVAL") && word.IsOneOf({"YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND"});
     return isUnit || word.IsOneOf({"AT", "COLLATE"}) || before.IsOneOf({"AT", "TIME", "WITHOUT", "COLLATE"}) ||
-           before.Before->Text == "::";
+           before.Before->Is("::");
 }
 
 SqlSum GetSumBehind(const SqlLexem& border) {
@@ -92,17 +91,17 @@ public:
 
 private:
     MarkerPlace FindKind() const {
-        if (behind_.Code == syColon || (behind_.Code == kwAs && before_.Before->IsOneOf({"CAST"})))
+        if (behind_.Code == syColon || (behind_.Code == kwAs && before_.Before->Is("CAST")))
             return behind_.Behind->IsOneOf({"bit", "oid", "regclass"}) ? Alone : Cast;  // '10'::bit(4) is not 10::bit(4)
         // AT TIME ZONE does what a function does, before anything is added.
-        if (behind_.IsOneOf({"AT"}) || before_.IsOneOf({"ZONE"})) return Argument;
+        if (behind_.Is("AT") || before_.Is("ZONE")) return Argument;
         if (IsCalculated()) return !HasTypes() ? Alone : IsReckoned() ? Argument : Operand;
-        if (before_.Text == "@>" || behind_.Text == "<@") return Expression;  // an item may be of another type than the range
+        if (before_.Is("@>") || behind_.Is("<@")) return Expression;  // an item may be of another type than the range
         if (before_.Code == lkSymbol || behind_.Code == lkSymbol) return Operand;
         if (IsChosen()) return FindArgument();
         if (behind_.IsBorder() && IsStored()) return Column;
         if (HasType(other_)) return IsReckoned() ? Argument : Compared;
-        if (behind_.IsOneOf({"IS"}) && other_.IsOneOf({"NULL"})) return Anything;
+        if (behind_.Is("IS") && other_.Is("NULL")) return Anything;
         const bool isWhole = behind_.IsBorder() && (before_.IsBorder() || before_.IsOneOf({syOpen, syOpenSquare}));
         if (!isWhole) return Expression;
         return IsListed() ? Alone : FindArgument();
@@ -123,12 +122,12 @@ private:
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
         return IsCalculated() && !IsBeside({"/", "%", "^"}) &&
-               (IsFactor() || ((IsBesideColumn() || IsCastToMoment()) && before_.Text != "-"));
+               (IsFactor() || ((IsBesideColumn() || IsCastToMoment()) && !before_.Is("-")));
     }
     bool IsBesideColumn() const { return IsStored() || IsBound() || (HasType(other_) && !IsReckoned()); }
     bool IsFactor() const {  // of a column: a * (1 + :a)
         const auto &bracket = *marker_.Bracket, &before = *bracket.Before, &behind = *bracket.End->Behind;
-        const bool hasColumn = (before.Text == "*" && IsName(*before.Before)) || (behind.Text == "*" && IsName(*behind.Behind));
+        const bool hasColumn = (before.Is("*") && IsName(*before.Before)) || (behind.Is("*") && IsName(*behind.Behind));
         return hasColumn && bracket.Next == bracket.End;
     }
     bool IsCastToMoment() const {  // as a whole: (:a + 7)::date
@@ -139,17 +138,17 @@ private:
     bool IsBound() const {  // of a period or range
         const auto &bracket = *choice_.Bracket, &before = *bracket.Before, &behind = *bracket.End->Behind;
         if (behind_.IsOneOf({"::", "AT"})) return false;
-        if (before.IsOneOf({"OVERLAPS"})) return before.Before->Bracket->HasTypes;
-        return behind.IsOneOf({"OVERLAPS"}) ? behind.Behind->HasTypes : before.IsOneOf({"tsrange", "tstzrange"});
+        if (before.Is("OVERLAPS")) return before.Before->Bracket->HasTypes;
+        return behind.Is("OVERLAPS") ? behind.Behind->HasTypes : before.IsOneOf({"tsrange", "tstzrange"});
     }
     bool IsDifference() const {
         const auto& right = *behind_.Behind;
-        return before_.Text == "-" || (behind_.Text == "-" && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"}) &&
-                                       right.Behind->Text != "*");
+        return before_.Is("-") ||
+               (behind_.Is("-") && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"}) && !right.Behind->Is("*"));
     }
     bool IsJoined() const {
-        const bool isBehindText = before_.Text == "||" && before_.Before->Code == lkString;
-        const bool isBeforeText = behind_.Text == "||" && behind_.Behind->Code == lkString;
+        const bool isBehindText = before_.Is("||") && before_.Before->Code == lkString;
+        const bool isBeforeText = behind_.Is("||") && behind_.Behind->Code == lkString;
         return IsBeside({"||"}) && !isBehindText && !isBeforeText;
     }
     // Notes what else is in the sum. A fraction makes another type of it, unless that stands in brackets.
@@ -162,8 +161,8 @@ private:
         place.IsLikeColumn = IsName(other_) && other_.Bracket == end->Bracket;
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
             const bool changesType = ChangesType(*lexem);
-            const bool isConstant = !lexem->IsWord() || (!isFactor && lexem->IsOneOf({"INTERVAL"}));
-            const bool isUnit = lexem->Code == lkString || lexem->Before->Code == lkString || lexem->Behind->Text == "=>";
+            const bool isConstant = !lexem->IsWord() || (!isFactor && lexem->Is("INTERVAL"));
+            const bool isUnit = lexem->Code == lkString || lexem->Before->Code == lkString || lexem->Behind->Is("=>");
             markers += lexem->Code == MarkerCode;
             if (isUnit) units += LowerAscii(lexem->Text);
             place.IsBesideText |= lexem->Code == lkString && !lexem->Before->IsWord();
@@ -214,14 +213,14 @@ private:
     const SqlLexem& FindOther() const {
         const auto* other = value_.Border;
         if (other->Code == ComparisonCode) {
-            other = (other->IsOneOf({"AND"}) ? other->Border : other)->Before;
+            other = (other->Is("AND") ? other->Border : other)->Before;
             while (other->IsOneOf({syClose, syCloseSquare}))
                 other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
             return *other;
         }
         other = other->Next;
         if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : marker_;
-        if (other->IsOneOf({"IN"})) return marker_;
+        if (other->Is("IN")) return marker_;
         do other = other->Behind;
         while (other->Code == syOpen);
         return *other;
@@ -244,8 +243,8 @@ private:
         const bool isQualified = bracket.Before->Before->Code == syDot;  // a schema may have functions of the same names
         const auto& name = isQualified ? bracket : *bracket.Before;
         const bool isItem = bracket.Code != kwCase || before_.IsOneOf({kwThen, kwElse});
-        if (IsChoice(bracket) || name.IsOneOf({"ARRAY"})) return isItem && !bracket.HasTypes ? Alone : Expression;
-        if (name.IsOneOf({"nullif"}) && behind_.Behind->Text == "''") return Cast;  // to a text
+        if (IsChoice(bracket) || name.Is("ARRAY")) return isItem && !bracket.HasTypes ? Alone : Expression;
+        if (name.Is("nullif") && behind_.Behind->Is("''")) return Cast;  // to a text
         if (bracket.Code != syOpen || name.IsOneOf({"in", "any", "some", "nullif", "over", "tsrange", "tstzrange"}))
             return Expression;
         if (name.IsOneOf({"concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",

@@ -24,7 +24,7 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     if (end.Code != syClose || !end.Behind->IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
     for (const auto* lexem = row->Behind; lexem->Code != lkEnd; lexem = lexem->Behind) {
         const bool isCall = lexem->Code == syOpen && lexem->Before->Code < kwFirstType;  // unlike numeric(10, 2)
-        if (isCall || lexem->Text == "$") return;  // the text's own $1 is the same in all rows
+        if (isCall || lexem->Is("$")) return;  // the text's own $1 is the same in all rows
     }
     const auto isClear = [](const SqlPlace& place) {  // others may need a type
         return place.Kind == MarkerPlace::Column || place.Kind == MarkerPlace::Cast;
@@ -68,10 +68,10 @@ public:
                 copyTo(lexem.Start + isInSlice);
                 if (copied > 0 && ContinuesWord(text[copied - 1])) sql_.Text += ' ';
                 const int param = FindParam(lexem.Text.substr(isInSlice));
-                sql_.AddMarker(param, depth > 0 ? 0 : FindNumber(lexem, param), lexem.Text != "?");
+                sql_.AddMarker(param, depth > 0 ? 0 : FindNumber(lexem, param), !lexem.Is("?"));
                 copied = lexem.Start + lexem.Text.size();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
-            } else if (lexem.Text == "\\?") {
+            } else if (lexem.Is("\\?")) {
                 copyTo(lexem.Start);
                 ++copied;
             } else if (lexem.Code == lkString && lexem.Text[0] == '$' && depth < maxDepth) {

@@ -18,9 +18,8 @@ int FindMeaning(const SqlLexem& lexem) {
     const bool isListed = BeginsClause(lexem) && before.IsOneOf({",", "=>", "WITH", "RECURSIVE", "SET", "WHERE", "AND", "OR"});
     const bool isNamed = lexem.IsWord() && before.IsOneOf({syDot, kwInto});
     if (isListed || isNamed || (lexem.Code == kwSet && clause != kwUpdate)) return lkIdent;
-    if (lexem.Text == "=" && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;
-    const bool compares =
-        lexem.Code == kwAnd ? border.IsOneOf({"BETWEEN"}) : lexem.IsOneOf({"IS", "IN", "LIKE", "ILIKE", "BETWEEN"});
+    if (lexem.Is("=") && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;
+    const bool compares = lexem.Code == kwAnd ? border.Is("BETWEEN") : lexem.IsOneOf({"IS", "IN", "LIKE", "ILIKE", "BETWEEN"});
     return compares ? ComparisonCode : lexem.Code;
 }
 
@@ -37,8 +36,10 @@ bool SqlLexem::IsBorder() const {
     return (IsKeyword() && Code != kwCase) || IsOneOf({lkEnd, AssignmentCode, sySemicolon, syComma, syClose, syCloseSquare});
 }
 
+bool SqlLexem::Is(std::string_view word) const { return EqualsNoCase(Text, word); }
+
 bool SqlLexem::IsOneOf(std::initializer_list<std::string_view> words) const {
-    return std::ranges::any_of(words, [this](auto word) { return EqualsNoCase(Text, word); });
+    return std::ranges::any_of(words, [this](auto word) { return Is(word); });
 }
 
 SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) : text_(text) {
@@ -90,21 +91,21 @@ int SqlLexems::ReadOperator(TPgParser& lexer) const {
 
 // Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
 void SqlLexems::Add(int code) {
-    if (code == kwNot || ((code == kwDistinct || code == kwFrom) && lexems_.back().IsOneOf({"IS"}))) return;
-    if (lexems_.back().IsOneOf({"BETWEEN"}) && next_.IsOneOf({"SYMMETRIC", "ASYMMETRIC"})) return;
-    if (code == syOpen && lexems_.back().IsOneOf({"ROW"})) lexems_.pop_back();  // the same without that word
+    if (code == kwNot || ((code == kwDistinct || code == kwFrom) && lexems_.back().Is("IS"))) return;
+    if (lexems_.back().Is("BETWEEN") && next_.IsOneOf({"SYMMETRIC", "ASYMMETRIC"})) return;
+    if (code == syOpen && lexems_.back().Is("ROW")) lexems_.pop_back();  // the same without that word
     next_.Code = code;
     next_.Before = &lexems_.back();
     next_.Code = FindMeaning(next_);
     auto& lexem = lexems_.emplace_back(next_);
     lexem.Before->Behind = lexem.End = &lexem;
-    if (lexem.Before->Text == "$") lexem.Before->End = &lexem;
+    if (lexem.Before->Is("$")) lexem.Before->End = &lexem;
 
     auto &bracket = *lexem.Bracket, &outside = lexems_[0];
     const bool isInClause = lexem.Clause != &outside;
     const bool isItem = bracket.Code == kwCase ? lexem.Border->IsOneOf({kwThen, kwElse}) : !isInClause;
     const bool isText = lexem.Code == lkString && lexem.Before->IsBorder();  // of any type
-    bracket.HasTypes |= isItem && !isText && lexem.Code != MarkerCode && !lexem.IsBorder() && !lexem.IsOneOf({"NULL"});
+    bracket.HasTypes |= isItem && !isText && lexem.Code != MarkerCode && !lexem.IsBorder() && !lexem.Is("NULL");
     bracket.HasSeveral |= (lexem.Code == syComma && !isInClause) || lexem.IsOneOf({kwUnion, kwExcept, kwIntersect});
 
     const bool isEnd = lexem.IsBorder() || lexem.Code == ComparisonCode;

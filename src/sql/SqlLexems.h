@@ -34,8 +34,9 @@ struct SqlLexem {
     bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
     bool IsKeyword() const;  // and no name of a column, as "first" may be one
     bool IsBorder() const;
+    bool Is(std::string_view word) const;  // in any letter case
+    bool IsOneOf(std::initializer_list<std::string_view> words) const;
     bool IsOneOf(std::initializer_list<int> codes) const { return std::ranges::find(codes, Code) != codes.end(); }
-    bool IsOneOf(std::initializer_list<std::string_view> words) const;  // in any letter case
 };
 
 // All lexemes of a text, and an end behind them.

@@ -80,10 +80,10 @@ bool MayNameTheMoment(std::string_view constant) {
 // How a statement begins tells what it sets.
 void ReadBeginning(const SqlLexem& first, TextFacts& facts) {
     const auto* name = first.Behind;
-    facts.SetsSearchPath |= first.IsOneOf({"RESET"}) && name->IsOneOf({"search_path", "ALL"});
-    if (!first.IsOneOf({"SET"})) return;
-    const bool isLocal = name->IsOneOf({"LOCAL"});
-    if (isLocal || name->IsOneOf({"SESSION"})) name = name->Behind;
+    facts.SetsSearchPath |= first.Is("RESET") && name->IsOneOf({"search_path", "ALL"});
+    if (!first.Is("SET")) return;
+    const bool isLocal = name->Is("LOCAL");
+    if (isLocal || name->Is("SESSION")) name = name->Behind;
     facts.SetsSearchPath |= !isLocal && name->IsOneOf({"search_path", "SCHEMA"});
     facts.SetsNoMeaning =
         name->Behind->Code == syDot || name->IsOneOf({"statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
@@ -94,8 +94,7 @@ void ReadBeginning(const SqlLexem& first, TextFacts& facts) {
 
 TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     const auto& first = *lexems.begin();
-    const bool createsTable =
-        first.IsOneOf({"CREATE"}) && (first.Behind->IsOneOf({"TABLE"}) || first.Behind->Behind->IsOneOf({"TABLE"}));
+    const bool createsTable = first.Is("CREATE") && (first.Behind->Is("TABLE") || first.Behind->Behind->Is("TABLE"));
     const bool holdsQuery = first.IsOneOf({"DECLARE", "EXPLAIN"}) || (createsTable && lexems.Has(kwSelect));
     TextFacts facts{.Type = FindType(first),
                     .CallsOnlyKnownFunctions = true,
@@ -111,7 +110,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             facts.HasSeveralStatements = &lexem != &first;
             facts.AsksForData |= FindType(lexem) == qtCopyIn;
             ReadBeginning(lexem, facts);
-            facts.SetsSearchPath |= maySetPath && lexem.IsOneOf({"DO"});  // in a block a text is called, too
+            facts.SetsSearchPath |= maySetPath && lexem.Is("DO");  // in a block a text is called, too
         }
         facts.DependsOnSession |= before.Code == kwFor && lexem.IsOneOf({"UPDATE", "SHARE", "NO", "KEY"});
         if (lexem.Code == lkString) {
@@ -123,7 +122,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             const bool isQualified = before.Before->Code == syDot;  // a schema may have functions of the same names
             facts.CallsOnlyKnownFunctions &= !isQualified && Words<knownCalls>.Find(before.Text);
             facts.DependsOnSession |= before.IsOneOf({"current_setting", "currval", "nextval", "random"});
-            facts.SetsSearchPath |= maySetPath && before.IsOneOf({"set_config"});
+            facts.SetsSearchPath |= maySetPath && before.Is("set_config");
         }
     }
     facts.MayStore = first.Code != kwSelect || facts.Type == qtSelectInto;
