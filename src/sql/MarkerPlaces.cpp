@@ -69,13 +69,7 @@ bool HasType(const SqlLexem& lexem) {
 
 class PlaceFinder {
 public:
-    explicit PlaceFinder(const SqlLexem& marker)
-        : marker_(marker),
-          before_(*marker.Before),
-          behind_(*marker.End->Behind),
-          choice_(FindChoice(marker)),
-          value_(FindValue()),
-          other_(FindOther()) {}
+    explicit PlaceFinder(const SqlLexem& marker) : marker_(marker) {}
 
     SqlPlace Find() const {
         SqlPlace place{FindKind()};
@@ -256,11 +250,11 @@ private:
     }
 
     const SqlLexem& marker_;  // with the brackets that are only around it
-    const SqlLexem& before_;
-    const SqlLexem& behind_;
-    const SqlLexem& choice_;  // the marker, or the CASE or coalesce of which it may be the result
-    const SqlLexem& value_;   // the same, or the row in which it stands
-    const SqlLexem& other_;   // what it is compared with or put into
+    const SqlLexem& before_ = *marker_.Before;
+    const SqlLexem& behind_ = *marker_.End->Behind;
+    const SqlLexem& choice_ = FindChoice(marker_);  // the marker, or the CASE or coalesce of which it may be the result
+    const SqlLexem& value_ = FindValue();           // the same, or the row in which it stands
+    const SqlLexem& other_ = FindOther();           // what it is compared with or put into
 };
 
 }  // namespace
