@@ -20,10 +20,14 @@ bool IsName(const SqlLexem& lexem) {
 // A name in front of the bracket takes what is in it.
 bool IsCall(const SqlLexem& bracket) { return IsName(*bracket.Before); }
 
-// CASE and such functions return one of their items. A schema may have others of these names.
+// The name of the server's function that is called there. A schema may have others of the same names.
+const SqlLexem& FindFunction(const SqlLexem& bracket) {
+    return bracket.Before->Before->Code == syDot ? bracket : *bracket.Before;
+}
+
+// CASE and such functions return one of their items.
 bool IsChoice(const SqlLexem& bracket) {
-    const auto& name = *bracket.Before;
-    return bracket.Code == kwCase || (name.IsOneOf({"coalesce", "greatest", "least"}) && name.Before->Code != syDot);
+    return bracket.Code == kwCase || FindFunction(bracket).IsOneOf({"coalesce", "greatest", "least"});
 }
 
 // Where the outermost choice begins of which a value or its sum may be the result as it is. The value itself if there is none.
@@ -107,10 +111,8 @@ private:
         if (place == Argument) return bracket->Before->IsOneOf({"mod", "div"});
         if (place != Operand && place != Alone) return false;
         if (IsBeside({"%"})) return true;
-        for (; bracket->Code != lkEnd; bracket = bracket->Bracket) {
-            if (bracket->Before->IsOneOf({"round", "trunc"})) return bracket->HasSeveral;
-        }
-        return false;
+        while (bracket->Code != lkEnd && !bracket->Before->IsOneOf({"round", "trunc"})) bracket = bracket->Bracket;
+        return bracket->Code != lkEnd && bracket->HasSeveral;
     }
 
     // A quotient of texts is none: that is one of integers, as it is of constants.
@@ -233,9 +235,7 @@ private:
 
     MarkerPlace FindArgument() const {
         if (marker_.Clause->Code != lkEnd) return Expression;
-        const auto& bracket = *marker_.Bracket;
-        const bool isQualified = bracket.Before->Before->Code == syDot;  // a schema may have functions of the same names
-        const auto& name = isQualified ? bracket : *bracket.Before;
+        const auto &bracket = *marker_.Bracket, &name = FindFunction(bracket);
         const bool isItem = bracket.Code != kwCase || before_.IsOneOf({kwThen, kwElse});
         if (IsChoice(bracket) || name.Is("ARRAY")) return isItem && !bracket.HasTypes ? Alone : Expression;
         if (name.Is("nullif") && behind_.Behind->Is("''")) return Cast;  // to a text
