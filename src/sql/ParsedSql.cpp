@@ -12,8 +12,7 @@ namespace {
 
 bool ContinuesWord(char c) { return IsLetter(c) || IsDigit(c) || c == '_' || c == '$' || (c & 0x80); }
 
-// Finds the one row of an INSERT ... VALUES, unless anything makes a list of such rows mean something else: ON CONFLICT, say, or
-// a function, which could look at the rows before.
+// Finds the row of an INSERT ... VALUES, unless a list of such rows may do something else, as a function could look at them.
 void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     const auto& insert = *lexems.begin();
     if (sql.HasSeveralStatements || insert.Code != kwInsert) return;

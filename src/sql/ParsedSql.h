@@ -27,8 +27,7 @@ struct ParsedSql : TextFacts {
     bool HasEscapes = false;          // read as a server with standard_conforming_strings off does
     bool IsCall = false;              // CreateProcCall has made it: each marker has the type of its parameter
 
-    // The row of an INSERT ... VALUES (...), brackets included, when as far as the text tells a list of such rows does what the
-    // statement does row by row. Both are 0 otherwise.
+    // The row of an INSERT ... VALUES (...) with its brackets, when a list of such rows does what they do one by one. Else 0.
     std::size_t ValuesStart = 0;
     std::size_t ValuesEnd = 0;
     std::string InsertTable;  // the name of its table as the INSERT writes it
@@ -38,16 +37,16 @@ struct ParsedSql : TextFacts {
     bool CanRepeatValues() const { return ValuesEnd > 0; }
 };
 
-// Where a text has markers. Without values there are none in dollar blocks: the body of a function may hold a[x :y] or the
-// operator ?. A text without any goes to the server as it is, with parameters that are written $1, $2...
+// Where a text has markers. Without values there are none in dollar blocks, for the body of a function may hold a[x :y] or the
+// operator ?. A text without any goes to the server as it is.
 enum class SqlMarkers { All, NotInBlocks, None };
 
 // Reads a statement with markers :name, :1, :"quoted name" or "?" (named p1, p2...). "\?" is a question mark of the text.
 // What does not make sense is left to the server; only a control character outside quotes raises.
 //
-// With mergeByName markers of one name share a parameter, whatever their letter case. Each has a "$n" of its own even so, for it
-// may need another type: (:id, :id) may fill two columns. But where the text groups rows, the server must see which expressions
-// are the same, and equal markers share the "$n" as well.
+// With mergeByName markers of one name share a parameter, whatever their letter case. Each has a "$n" of its own, for it may need
+// another type: (:id, :id) may fill two columns. Only where rows are grouped do equal markers share that, too, as the server must
+// see which expressions are the same.
 //
-// hasEscapes: in plain 'texts' a backslash protects the quote behind it, as the session's settings have it.
+// hasEscapes: a backslash protects the quote behind it in plain 'texts', too.
 ParsedSql ParseSql(std::string_view text, bool mergeByName = true, SqlMarkers markers = SqlMarkers::All, bool hasEscapes = false);

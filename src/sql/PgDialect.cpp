@@ -51,8 +51,7 @@ constinit const TPgSQLInfo PgEscapingSQLInfo(PgEscapingLexer);
 
 bool TPgSQLInfo::IsReserved(std::string_view name) const { return Words<reservedWords>.Find(name) != nullptr; }
 
-// With a backslash only an escape string means the same whatever standard_conforming_strings says.
-// The blank keeps the E apart from a word in front of it.
+// A backslash means the same in all sessions only in an E'...'. The blank parts that from a word in front of it.
 std::string TPgSQLInfo::QuoteStr(std::string_view text) const {
     std::string literal = TSQLInfo::QuoteStr(text);
     if (text.find('\\') == text.npos) return literal;

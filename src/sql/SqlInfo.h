@@ -5,7 +5,7 @@
 
 #include "sql/SqlLexer.h"
 
-// Takes the first of several names from the front, and the delimiter behind it. Delimiters between double quotes do not count.
+// Takes the first of several names, and the delimiter behind it. Delimiters between double quotes do not count.
 std::string_view FetchName(std::string_view& names, char delimiter);
 
 // What a server makes of the letters of an unquoted name.

@@ -13,8 +13,7 @@ inline constexpr int MarkerCode = -1;      // :name or ?
 inline constexpr int AssignmentCode = -2;  // the first = in SET a = b = c
 inline constexpr int ComparisonCode = -3;  // =, <=, IN, LIKE, IS, BETWEEN and its AND
 
-// A lexeme of a statement, and where it stands. An operator is one, however many characters or words it has: of IS DISTINCT FROM
-// it is the IS. The code of all that do not compare is lkSymbol. NOT changes no type, and is none.
+// A lexeme of a statement. An operator is one: IS DISTINCT FROM is an IS. Its code is lkSymbol unless it compares. NOT is none.
 //
 // It leads to the others that matter. Where there is none, that is the end in front of the text.
 struct SqlLexem {
