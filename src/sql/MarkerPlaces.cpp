@@ -127,9 +127,9 @@ private:
         return hasColumn && bracket.Next == bracket.End;
     }
     bool IsCastToMoment() const {  // as a whole: (:a + 7)::date
-        const auto &end = *marker_.Border->Next, &sign = end.Code == kwAs ? end : *end.Behind;
+        const auto &end = *marker_.Bracket->Next, &sign = end.Code == kwAs ? end : *end.Behind;
         const bool isCast = end.Code == kwAs || sign.Code == syColon;
-        return isCast && marker_.Border == marker_.Bracket && sign.Behind->IsOneOf({"date", "timestamp", "timestamptz"});
+        return isCast && sign.Behind->IsOneOf({"date", "timestamp", "timestamptz"});
     }
     bool IsBound() const {  // of a period or range
         const auto &bracket = *choice_.Bracket, &before = *bracket.Before, &behind = *bracket.End->Behind;
