@@ -180,23 +180,6 @@ TEST(CommandText, TellsTheKindOfStatement) {
     for (const auto& [text, type] : cases) EXPECT_EQ(ParseSql(text).Type, type) << text;
 }
 
-TEST(CommandText, CountsStatements) {
-    EXPECT_FALSE(ParseSql("SELECT ';' ; -- x\n").HasSeveralStatements);
-    EXPECT_TRUE(ParseSql("CREATE TABLE a(); CREATE TABLE b()").HasSeveralStatements);
-}
-
-TEST(CommandText, SeesEveryStatementThatAsksForData) {
-    for (const auto* text : {"copy t from stdin", "COPY public.t (a, b) FROM /* me */ STDIN WITH (FORMAT csv)",
-                             "SELECT 1; ; COPY t FROM STDOUT; SELECT 2", "CREATE TABLE t(a int); COPY t FROM STDIN"}) {
-        EXPECT_TRUE(ParseSql(text).AsksForData) << text;
-    }
-    for (const auto* text : {"COPY t TO STDOUT; SELECT a FROM stdin", "COPY stdin FROM '/x'; COPY t FROM 'stdin'",
-                             "COPY (SELECT a FROM stdin) TO STDOUT", "SELECT 'x; COPY t FROM STDIN' -- ; COPY t FROM STDIN",
-                             "DO $$ COPY t FROM STDIN $$", "COPY t FROM '/x' WHERE a IS DISTINCT FROM stdin"}) {
-        EXPECT_FALSE(ParseSql(text).AsksForData) << text;
-    }
-}
-
 // A list of rows must do exactly what the rows would do one by one, and no value may get lost.
 TEST(CommandText, RepeatsOnlyRowsThatStandAlone) {
     const std::pair<const char*, const char*> cases[] = {

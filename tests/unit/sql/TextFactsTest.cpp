@@ -4,56 +4,59 @@
 
 namespace {
 
+using Texts = std::initializer_list<const char*>;
+
+void Expect(bool TextFacts::*fact, Texts whereTrue, Texts whereFalse) {
+    for (const auto* sql : whereTrue) EXPECT_TRUE(ParseSql(sql).*fact) << sql;
+    for (const auto* sql : whereFalse) EXPECT_FALSE(ParseSql(sql).*fact) << sql;
+}
+
+TEST(TextFactsTest, SeveralStatements) {
+    Expect(&TextFacts::HasSeveralStatements, {"CREATE TABLE a(); CREATE TABLE b()"}, {"SELECT ';' ; -- x\n"});
+}
+
+TEST(TextFactsTest, EveryStatementThatAsksForData) {
+    Expect(&TextFacts::AsksForData,
+           {"copy t from stdin", "COPY public.t (a, b) FROM /* me */ STDIN WITH (FORMAT csv)",
+            "SELECT 1; ; COPY t FROM STDOUT; SELECT 2", "CREATE TABLE t(a int); COPY t FROM STDIN"},
+           {"COPY t TO STDOUT; SELECT a FROM stdin", "COPY stdin FROM '/x'; COPY t FROM 'stdin'",
+            "COPY (SELECT a FROM stdin) TO STDOUT", "SELECT 'x; COPY t FROM STDIN' -- ; COPY t FROM STDIN",
+            "DO $$ COPY t FROM STDIN $$", "COPY t FROM '/x' WHERE a IS DISTINCT FROM stdin"});
+}
+
 TEST(TextFactsTest, TheMomentInQuotes) {
-    for (const auto* sql :
-         {"SELECT 'now'::timestamp", "SELECT timestamp 'Today 10:00'", "SELECT '10:00yesterday'", "SELECT $$tomorrow$$",
-          R"(SELECT E'\x6eow')", "SELECT 'now()'::timestamp", "SELECT 'no'\n'w'::timestamp"}) {
-        EXPECT_TRUE(ParseSql(sql).NamesTheMoment) << sql;
-    }
-    for (const auto* sql : {"SELECT now()", "SELECT now(), 'known'", "SELECT today FROM t", "SELECT 'snow'"}) {
-        EXPECT_FALSE(ParseSql(sql).NamesTheMoment) << sql;
-    }
+    Expect(&TextFacts::NamesTheMoment,
+           {"SELECT 'now'::timestamp", "SELECT timestamp 'Today 10:00'", "SELECT '10:00yesterday'", "SELECT $$tomorrow$$",
+            R"(SELECT E'\x6eow')", "SELECT 'now()'::timestamp", "SELECT 'no'\n'w'::timestamp"},
+           {"SELECT now()", "SELECT now(), 'known'", "SELECT today FROM t", "SELECT 'snow'"});
 }
 
 TEST(TextFactsTest, SettingsOnWhichNoMeaningDepends) {
-    for (const auto* sql :
-         {"SET LOCAL statement_timeout = 5", "set session Lock_Timeout to 5", "/* x */ SET my.tenant = 'search_path'"}) {
-        EXPECT_TRUE(ParseSql(sql).SetsNoMeaning) << sql;
-    }
-    for (const auto* sql : {"SET search_path = my.statement_timeout", "SET LOCAL ROLE a", "SET TIME ZONE 'x.y'", "SET SCHEMA 'a'",
-                            "SET SESSION AUTHORIZATION statement_timeout", "RESET statement_timeout", "SELECT my.f()"}) {
-        EXPECT_FALSE(ParseSql(sql).SetsNoMeaning) << sql;
-    }
+    Expect(&TextFacts::SetsNoMeaning,
+           {"SET LOCAL statement_timeout = 5", "set session Lock_Timeout to 5", "/* x */ SET my.tenant = 'search_path'"},
+           {"SET search_path = my.statement_timeout", "SET LOCAL ROLE a", "SET TIME ZONE 'x.y'", "SET SCHEMA 'a'",
+            "SET SESSION AUTHORIZATION statement_timeout", "RESET statement_timeout", "SELECT my.f()"});
 }
 
 TEST(TextFactsTest, SearchPathsOfTheSession) {
-    for (const auto* sql :
-         {"set Search_Path to a, b", "SET SESSION SCHEMA 'a'", "/* x */ RESET ALL", "SELECT 1; RESET search_path",
-          "SELECT 1;; RESET search_path", "SELECT pg_catalog.set_config('search_path', $1, false)",
-          "DO $$ BEGIN PERFORM set_config('search_path', 'a', false); END $$"}) {
-        EXPECT_TRUE(ParseSql(sql).SetsSearchPath) << sql;
-    }
-    for (const auto* sql :
-         {"SET LOCAL search_path = a", "SHOW search_path", "SELECT 'SET search_path = a'", "SET my.path = 'search_path'",
-          "CREATE FUNCTION f() RETURNS int LANGUAGE sql SET search_path = a AS 'SELECT 1'", "ALTER ROLE a SET search_path = a",
-          "SELECT set_config('search_path', 'a', true)", "SELECT set_config('search_path', 'a', $1)",
-          "CREATE FUNCTION f() RETURNS text LANGUAGE sql AS $$ SELECT set_config('search_path', 'a', false) $$"}) {
-        EXPECT_FALSE(ParseSql(sql).SetsSearchPath) << sql;
-    }
+    Expect(&TextFacts::SetsSearchPath,
+           {"set Search_Path to a, b", "SET SESSION SCHEMA 'a'", "/* x */ RESET ALL", "SELECT 1; RESET search_path",
+            "SELECT 1;; RESET search_path", "SELECT pg_catalog.set_config('search_path', $1, false)",
+            "DO $$ BEGIN PERFORM set_config('search_path', 'a', false); END $$"},
+           {"SET LOCAL search_path = a", "SHOW search_path", "SELECT 'SET search_path = a'", "SET my.path = 'search_path'",
+            "CREATE FUNCTION f() RETURNS int LANGUAGE sql SET search_path = a AS 'SELECT 1'", "ALTER ROLE a SET search_path = a",
+            "SELECT set_config('search_path', 'a', true)", "SELECT set_config('search_path', 'a', $1)",
+            "CREATE FUNCTION f() RETURNS text LANGUAGE sql AS $$ SELECT set_config('search_path', 'a', false) $$"});
 }
 
 TEST(TextFactsTest, FunctionsThatEveryoneKnows) {
-    for (const auto* sql : {"SELECT count(*) FILTER (WHERE a IN (1, 2)), Now ( ), 'f(1)' FROM t AS x WHERE (a) = ANY ($1)",
-                            "INSERT INTO public.first (a, b) VALUES ($1, lower($2)) ON CONFLICT (a) DO NOTHING",
-                            "WITH x AS (SELECT 1) TABLE x", "SELECT a::numeric(9, 2) -- f(1)\n * (b + 1) /* f(1) */ FROM t"}) {
-        EXPECT_TRUE(ParseSql(sql).CallsOnlyKnownFunctions) << sql;
-    }
-    for (const auto* sql :
-         {"SELECT f(1)", "SELECT lower(f /* */ (1))", "SELECT * FROM app.lower('x')", "SELECT \"count\"(1)",
-          "SELECT first(a) FROM t", "SELECT 1 AS into, f(1)", "MERGE INTO t USING f(1) x ON true WHEN MATCHED THEN DELETE",
-          "INSERT INTO t SELECT f(1)", "SELECT 'it''s' || E'\\'' || f('1')"}) {
-        EXPECT_FALSE(ParseSql(sql).CallsOnlyKnownFunctions) << sql;
-    }
+    Expect(&TextFacts::CallsOnlyKnownFunctions,
+           {"SELECT count(*) FILTER (WHERE a IN (1, 2)), Now ( ), 'f(1)' FROM t AS x WHERE (a) = ANY ($1)",
+            "INSERT INTO public.first (a, b) VALUES ($1, lower($2)) ON CONFLICT (a) DO NOTHING", "WITH x AS (SELECT 1) TABLE x",
+            "SELECT a::numeric(9, 2) -- f(1)\n * (b + 1) /* f(1) */ FROM t"},
+           {"SELECT f(1)", "SELECT lower(f /* */ (1))", "SELECT * FROM app.lower('x')", "SELECT \"count\"(1)",
+            "SELECT first(a) FROM t", "SELECT 1 AS into, f(1)", "MERGE INTO t USING f(1) x ON true WHEN MATCHED THEN DELETE",
+            "INSERT INTO t SELECT f(1)", "SELECT 'it''s' || E'\\'' || f('1')"});
     EXPECT_FALSE(ParseSql(R"(SELECT 'it\'s', f('1'))", true, SqlMarkers::All, true).CallsOnlyKnownFunctions);
 }
 
