@@ -63,10 +63,9 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
 
 // :name is a marker, x::type a cast. In a slice a colon also parts the bounds: a[1:2], a[:low], a[1::high].
 int SqlLexems::ReadColon(TPgParser& lexer, bool takesMarkers) const {
-    const auto colon = lexer.CurrPos();
+    const bool isDoubled = text_.substr(lexer.CurrPos()).starts_with(':');
     lexer.PassOver(":");
     const auto start = lexer.CurrPos();
-    const bool isDoubled = start > colon;
     const bool isInSlice = next_.Bracket->Code == syOpenSquare && !next_.Bracket->Before->IsOneOf({"ARRAY", "[", ","});
     if (!takesMarkers || (isDoubled && !isInSlice)) return syColon;
 
@@ -91,9 +90,10 @@ int SqlLexems::ReadOperator(TPgParser& lexer) const {
 
 // Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
 void SqlLexems::Add(int code) {
-    if (code == kwNot || ((code == kwDistinct || code == kwFrom) && lexems_.back().Is("IS"))) return;
-    if (lexems_.back().Is("BETWEEN") && next_.IsOneOf({"SYMMETRIC", "ASYMMETRIC"})) return;
-    if (code == syOpen && lexems_.back().Is("ROW")) lexems_.pop_back();  // the same without that word
+    const auto& last = lexems_.back();
+    if (code == kwNot || (last.Is("IS") && next_.IsOneOf({"DISTINCT", "FROM"}))) return;
+    if (last.Is("BETWEEN") && next_.IsOneOf({"SYMMETRIC", "ASYMMETRIC"})) return;
+    if (code == syOpen && last.Is("ROW")) lexems_.pop_back();  // the same without that word
     next_.Code = code;
     next_.Before = &lexems_.back();
     next_.Code = FindMeaning(next_);
