@@ -110,14 +110,14 @@ private:
         const auto* bracket = marker_.Bracket;
         if (place == Argument) return bracket->Before->IsOneOf({"mod", "div"});
         if (place != Operand && place != Alone) return false;
-        if (IsBeside({"%"})) return true;
+        if (IsBeside("%")) return true;
         while (bracket->Code != lkEnd && !bracket->Before->IsOneOf({"round", "trunc"})) bracket = bracket->Bracket;
         return bracket->Code != lkEnd && bracket->HasSeveral;
     }
 
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
-        return IsCalculated() && !IsBeside({"/", "%", "^"}) &&
+        return IsCalculated() && !IsBeside("/", "%", "^") &&
                (IsFactor() || ((IsBesideColumn() || IsCastToMoment()) && !before_.Is("-")));
     }
     bool IsBesideColumn() const { return IsStored() || IsBound() || (HasType(other_) && !IsReckoned()); }
@@ -145,11 +145,11 @@ private:
     bool IsJoined() const {
         const bool isBehindText = before_.Is("||") && before_.Before->Code == lkString;
         const bool isBeforeText = behind_.Is("||") && behind_.Behind->Code == lkString;
-        return IsBeside({"||"}) && !isBehindText && !isBeforeText;
+        return IsBeside("||") && !isBehindText && !isBeforeText;
     }
     // Notes what else is in the sum. A fraction makes another type of it, unless that stands in brackets.
     void ReadSum(SqlPlace& place) const {
-        const bool isFactor = IsBeside({"*"});  // of an interval it is a number
+        const bool isFactor = IsBeside("*");  // of an interval it is a number
         const auto [first, end] = GetSumBehind(*marker_.Border);
         int markers = 0;
         std::string units;  // '1 month', '1' MONTH or months => 1
@@ -170,14 +170,12 @@ private:
     }
 
     bool IsChosen() const { return &choice_ != &marker_; }
-    bool IsBeside(std::initializer_list<std::string_view> signs) const {
-        return before_.IsOneOf(signs) || behind_.IsOneOf(signs);
-    }
-    bool IsCalculated() const { return IsBeside({"+", "-", "*", "/", "%", "^"}); }
+    bool IsBeside(auto... signs) const { return ((before_.Is(signs) || behind_.Is(signs)) || ...); }
+    bool IsCalculated() const { return IsBeside("+", "-", "*", "/", "%", "^"); }
 
     // Whether anything in the sum tells a type, or in a + :a * b in the product.
     bool HasTypes() const {
-        const bool isProduct = IsBeside({"*", "/"});
+        const bool isProduct = IsBeside("*", "/");
         const auto [first, end] = GetSumBehind(*marker_.Border);
         bool hasTypes = false;
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {

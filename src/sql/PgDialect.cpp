@@ -56,10 +56,7 @@ std::string TPgSQLInfo::QuoteStr(std::string_view text) const {
     std::string literal = TSQLInfo::QuoteStr(text);
     if (text.find('\\') == text.npos) return literal;
     std::string escaped = " E";
-    for (char c : literal) {
-        if (c == '\\') escaped += '\\';
-        escaped += c;
-    }
+    for (char c : literal) escaped.append(c == '\\' ? 2 : 1, c);
     return escaped;
 }
 
