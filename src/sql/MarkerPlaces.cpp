@@ -9,12 +9,12 @@ namespace {
 // Whether a sum with that in it is of another type than its items: a fraction, or any other operator.
 bool ChangesType(const SqlLexem& lexem) {
     return lexem.Code == lkNumber ? lexem.Text.find_first_of(".eE") != lexem.Text.npos
-                                  : lexem.Code == lkSymbol && !lexem.IsOneOf({"+", "-", "*"});
+                                  : lexem.Code == lkSymbol && !lexem.Is("+", "-", "*");
 }
 
 // Of a column, function or type. LEFT and RIGHT are functions, too.
 bool IsName(const SqlLexem& lexem) {
-    return lexem.IsWord() && (!lexem.IsKeyword() || lexem.IsOneOf({kwLeft, kwRight})) && !lexem.Is("NULL");
+    return lexem.IsWord() && (!lexem.IsKeyword() || lexem.Is(kwLeft, kwRight)) && !lexem.Is("NULL");
 }
 
 // A name in front of the bracket takes what is in it.
@@ -27,14 +27,14 @@ const SqlLexem& FindFunction(const SqlLexem& bracket) {
 
 // CASE and such functions return one of their items.
 bool IsChoice(const SqlLexem& bracket) {
-    return bracket.Code == kwCase || FindFunction(bracket).IsOneOf({"coalesce", "greatest", "least"});
+    return bracket.Code == kwCase || FindFunction(bracket).Is("coalesce", "greatest", "least");
 }
 
 // Where the outermost choice begins of which a value or its sum may be the result as it is. The value itself if there is none.
 const SqlLexem& FindChoice(const SqlLexem& value) {
     const auto &border = *value.Border, &bracket = *value.Bracket;
-    const bool isItem = border.IsOneOf({syOpen, syComma, kwThen, kwElse}) && border.Next->Code != ComparisonCode;
-    if (!isItem || !IsChoice(bracket) || bracket.End->Behind->IsOneOf({"::", "AT"})) return value;
+    const bool isItem = border.Is(syOpen, syComma, kwThen, kwElse) && border.Next->Code != ComparisonCode;
+    if (!isItem || !IsChoice(bracket) || bracket.End->Behind->Is("::", "AT")) return value;
     return FindChoice(bracket.Code == kwCase ? bracket : *bracket.Before);
 }
 
@@ -49,16 +49,15 @@ const SqlLexem& WithBrackets(const SqlLexem& marker) {
 // Whether a word right behind an operand belongs to it, unlike the name of a column and NULLS LAST.
 bool IsPart(const SqlLexem& word) {
     const auto& before = *word.Before;
-    const bool isUnit = before.Before->Is("INTERVAL") && word.IsOneOf({"YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND"});
-    return isUnit || word.IsOneOf({"AT", "COLLATE"}) || before.IsOneOf({"AT", "TIME", "WITHOUT", "COLLATE"}) ||
-           before.Before->Is("::");
+    const bool isUnit = before.Before->Is("INTERVAL") && word.Is("YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND");
+    return isUnit || word.Is("AT", "COLLATE") || before.Is("AT", "TIME", "WITHOUT", "COLLATE") || before.Before->Is("::");
 }
 
 SqlSum GetSumBehind(const SqlLexem& border) {
     const auto* end = border.Behind;
     for (; end != border.Next && end->Code != lkEnd; end = end->End->Behind) {
         const auto& before = *end->Before;
-        const bool isBehindOperand = before.IsWord() || before.IsOneOf({lkNumber, lkString, syClose, syCloseSquare});
+        const bool isBehindOperand = before.IsWord() || before.Is(lkNumber, lkString, syClose, syCloseSquare);
         if (&before != &border && isBehindOperand && end->IsWord() && !IsPart(*end)) break;
     }
     return {border.Behind, end};
@@ -68,7 +67,7 @@ SqlSum GetSumBehind(const SqlLexem& border) {
 bool HasType(const SqlLexem& lexem) {
     const auto& before = *lexem.Before;
     const bool isPart = lexem.Code == lkString && (before.Code == lkSymbol || IsName(before));
-    return isPart || lexem.IsOneOf({lkNumber, kwAll}) || IsName(lexem);
+    return isPart || lexem.Is(lkNumber, kwAll) || IsName(lexem);
 }
 
 class PlaceFinder {
@@ -90,7 +89,7 @@ public:
 private:
     MarkerPlace FindKind() const {
         if (behind_.Code == syColon || (behind_.Code == kwAs && before_.Before->Is("CAST")))
-            return behind_.Behind->IsOneOf({"bit", "oid", "regclass"}) ? Alone : Cast;  // '10'::bit(4) is not 10::bit(4)
+            return behind_.Behind->Is("bit", "oid", "regclass") ? Alone : Cast;  // '10'::bit(4) is not 10::bit(4)
         // AT TIME ZONE does what a function does, before anything is added.
         if (behind_.Is("AT") || before_.Is("ZONE")) return Argument;
         if (IsCalculated()) return !HasTypes() ? Alone : IsReckoned() ? Argument : Operand;
@@ -100,7 +99,7 @@ private:
         if (behind_.IsBorder() && IsStored()) return Column;
         if (HasType(other_)) return IsReckoned() ? Argument : Compared;
         if (behind_.Is("IS") && other_.Is("NULL")) return Anything;
-        const bool isWhole = behind_.IsBorder() && (before_.IsBorder() || before_.IsOneOf({syOpen, syOpenSquare}));
+        const bool isWhole = behind_.IsBorder() && (before_.IsBorder() || before_.Is(syOpen, syOpenSquare));
         if (!isWhole) return Expression;
         return IsListed() ? Alone : FindArgument();
     }
@@ -108,10 +107,10 @@ private:
     // The server has no round(a, 2) and a % b for a float8.
     bool IsExact(MarkerPlace place) const {
         const auto* bracket = marker_.Bracket;
-        if (place == Argument) return bracket->Before->IsOneOf({"mod", "div"});
+        if (place == Argument) return bracket->Before->Is("mod", "div");
         if (place != Operand && place != Alone) return false;
         if (IsBeside("%")) return true;
-        while (bracket->Code != lkEnd && !bracket->Before->IsOneOf({"round", "trunc"})) bracket = bracket->Bracket;
+        while (bracket->Code != lkEnd && !bracket->Before->Is("round", "trunc")) bracket = bracket->Bracket;
         return bracket->Code != lkEnd && bracket->HasSeveral;
     }
 
@@ -129,18 +128,18 @@ private:
     bool IsCastToMoment() const {  // as a whole: (:a + 7)::date
         const auto &end = *marker_.Bracket->Next, &sign = end.Code == kwAs ? end : *end.Behind;
         const bool isCast = end.Code == kwAs || sign.Code == syColon;
-        return isCast && sign.Behind->IsOneOf({"date", "timestamp", "timestamptz"});
+        return isCast && sign.Behind->Is("date", "timestamp", "timestamptz");
     }
     bool IsBound() const {  // of a period or range
         const auto &bracket = *choice_.Bracket, &before = *bracket.Before, &behind = *bracket.End->Behind;
-        if (behind_.IsOneOf({"::", "AT"})) return false;
+        if (behind_.Is("::", "AT")) return false;
         if (before.Is("OVERLAPS")) return before.Before->Bracket->HasTypes;
-        return behind.Is("OVERLAPS") ? behind.Behind->HasTypes : before.IsOneOf({"tsrange", "tstzrange"});
+        return behind.Is("OVERLAPS") ? behind.Behind->HasTypes : before.Is("tsrange", "tstzrange");
     }
     bool IsDifference() const {
         const auto& right = *behind_.Behind;
         return before_.Is("-") ||
-               (behind_.Is("-") && IsName(right) && !right.IsOneOf({"INTERVAL", "make_interval"}) && !right.Behind->Is("*"));
+               (behind_.Is("-") && IsName(right) && !right.Is("INTERVAL", "make_interval") && !right.Behind->Is("*"));
     }
     bool IsJoined() const {
         const bool isBehindText = before_.Is("||") && before_.Before->Code == lkString;
@@ -179,7 +178,7 @@ private:
         const auto [first, end] = GetSumBehind(*marker_.Border);
         bool hasTypes = false;
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-            const bool isBetween = isProduct && lexem->IsOneOf({"+", "-"}) && lexem->Bracket == marker_.Bracket;
+            const bool isBetween = isProduct && lexem->Is("+", "-") && lexem->Bracket == marker_.Bracket;
             if (isBetween && lexem->Start > marker_.Start) break;
             hasTypes = !isBetween && (hasTypes || lexem->IsWord() || lexem->Code == lkString);
         }
@@ -187,14 +186,14 @@ private:
     }
 
     // What it is compared with, in the server's zone.
-    bool IsReckoned() const { return other_.IsOneOf({"date_trunc", "date_bin"}); }
+    bool IsReckoned() const { return other_.Is("date_trunc", "date_bin"); }
 
     // Whether a sum that begins there is an item of a row or list, or in brackets, and nothing else is made from that. The cast
     // of a row leaves its items what they are.
     static bool IsItem(const SqlLexem& lexem) {
         const auto &border = *lexem.Before, &bracket = *lexem.Bracket, &behind = *bracket.End->Behind;
         const bool isWhole = behind.IsBorder() || behind.Code == ComparisonCode || (behind.Code == syColon && bracket.HasSeveral);
-        return isWhole && !IsCall(bracket) && lexem.Clause->Code == lkEnd && border.IsOneOf({syOpen, syComma}) &&
+        return isWhole && !IsCall(bracket) && lexem.Clause->Code == lkEnd && border.Is(syOpen, syComma) &&
                border.Next->Code != ComparisonCode;
     }
     const SqlLexem& FindValue() const {
@@ -208,8 +207,7 @@ private:
         const auto* other = value_.Border;
         if (other->Code == ComparisonCode) {
             other = (other->Is("AND") ? other->Border : other)->Before;
-            while (other->IsOneOf({syClose, syCloseSquare}))
-                other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
+            while (other->Is(syClose, syCloseSquare)) other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
             return *other;
         }
         other = other->Next;
@@ -223,7 +221,7 @@ private:
     // By VALUES, or by the one SELECT: others in a UNION tell types, too.
     bool IsListed() const {
         const auto& clause = *value_.Clause;
-        const bool isSelected = clause.Code == kwSelect && value_.Before->IsOneOf({kwSelect, syComma});
+        const bool isSelected = clause.Code == kwSelect && value_.Before->Is(kwSelect, syComma);
         return clause.Code == kwValues || (isSelected && !value_.Bracket->HasSeveral);
     }
     // Whether it goes into a column, or a sum that begins with it does.
@@ -234,17 +232,16 @@ private:
     MarkerPlace FindArgument() const {
         if (marker_.Clause->Code != lkEnd) return Expression;
         const auto &bracket = *marker_.Bracket, &name = FindFunction(bracket);
-        const bool isItem = bracket.Code != kwCase || before_.IsOneOf({kwThen, kwElse});
+        const bool isItem = bracket.Code != kwCase || before_.Is(kwThen, kwElse);
         if (IsChoice(bracket) || name.Is("ARRAY")) return isItem && !bracket.HasTypes ? Alone : Expression;
         if (name.Is("nullif") && behind_.Behind->Is("''")) return Cast;  // to a text
-        if (bracket.Code != syOpen || name.IsOneOf({"in", "any", "some", "nullif", "over", "tsrange", "tstzrange"}))
-            return Expression;
-        if (name.IsOneOf({"concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
-                          "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg"})) {
+        if (bracket.Code != syOpen || name.Is("in", "any", "some", "nullif", "over", "tsrange", "tstzrange")) return Expression;
+        if (name.Is("concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
+                    "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg")) {
             return Anything;
         }
         const bool isSecond = before_.Border == &bracket;
-        return isSecond && name.IsOneOf({"date_trunc", "date_part", "extract"}) ? Moment : Argument;
+        return isSecond && name.Is("date_trunc", "date_part", "extract") ? Moment : Argument;
     }
 
     const SqlLexem& marker_;  // with the brackets that are only around it

@@ -17,10 +17,10 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     const auto& insert = *lexems.begin();
     if (sql.HasSeveralStatements || insert.Code != kwInsert) return;
     const auto* row = insert.Behind->Behind;
-    for (; row->IsOneOf({lkIdent, syDot}); row = row->Behind) sql.InsertTable += row->Text;
+    for (; row->Is(lkIdent, syDot); row = row->Behind) sql.InsertTable += row->Text;
     while (row->Code != lkEnd && (row->Before->Code != kwValues || row->Before->Clause != &insert)) row = row->Behind;
     const auto& end = *row->End;
-    if (end.Code != syClose || !end.Behind->IsOneOf({lkEnd, sySemicolon, kwReturning})) return;
+    if (end.Code != syClose || !end.Behind->Is(lkEnd, sySemicolon, kwReturning)) return;
     for (const auto* lexem = row->Behind; lexem->Code != lkEnd; lexem = lexem->Behind) {
         const bool isCall = lexem->Code == syOpen && lexem->Before->Code < kwFirstType;  // unlike numeric(10, 2)
         if (isCall || lexem->Is("$")) return;  // the text's own $1 is the same in all rows
@@ -99,7 +99,7 @@ private:
     int FindNumber(const SqlLexem& marker, int param) {
         const auto place = FindPlace(marker);
         const auto* clause = &FindClause(marker);
-        while (clause->IsOneOf({kwWhere, kwFrom})) clause = &FindClause(*clause->Bracket);
+        while (clause->Is(kwWhere, kwFrom)) clause = &FindClause(*clause->Bracket);
         const int next = std::ssize(sql_.Bound) + 1;
         int number = next;
         if (isGrouped_ && place.Kind != MarkerPlace::Column && clause->Code != lkEnd) {

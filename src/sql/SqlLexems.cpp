@@ -7,19 +7,19 @@ namespace {
 constexpr std::string_view Operators = "+-*/<>=~!@#%^&|`";
 
 bool BeginsClause(const SqlLexem& lexem) {
-    return lexem.IsOneOf({kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, kwDistinct, kwFrom, kwSet, kwValues, kwWhere, kwGroup,
-                          kwHaving, kwOrder, kwLimit, kwUnion, kwIntersect, kwExcept, kwReturning});
+    return lexem.Is(kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, kwDistinct, kwFrom, kwSet, kwValues, kwWhere, kwGroup,
+                    kwHaving, kwOrder, kwLimit, kwUnion, kwIntersect, kwExcept, kwReturning);
 }
 
 int FindMeaning(const SqlLexem& lexem) {
     const auto &before = *lexem.Before, &border = *lexem.Border;
     const int clause = lexem.Clause->Code;
     // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
-    const bool isListed = BeginsClause(lexem) && before.IsOneOf({",", "=>", "WITH", "RECURSIVE", "SET", "WHERE", "AND", "OR"});
-    const bool isNamed = lexem.IsWord() && before.IsOneOf({syDot, kwInto});
+    const bool isListed = BeginsClause(lexem) && before.Is(",", "=>", "WITH", "RECURSIVE", "SET", "WHERE", "AND", "OR");
+    const bool isNamed = lexem.IsWord() && before.Is(syDot, kwInto);
     if (isListed || isNamed || (lexem.Code == kwSet && clause != kwUpdate)) return lkIdent;
-    if (lexem.Is("=") && clause == kwSet && border.IsOneOf({kwSet, syComma})) return AssignmentCode;
-    const bool compares = lexem.Code == kwAnd ? border.Is("BETWEEN") : lexem.IsOneOf({"IS", "IN", "LIKE", "ILIKE", "BETWEEN"});
+    if (lexem.Is("=") && clause == kwSet && border.Is(kwSet, syComma)) return AssignmentCode;
+    const bool compares = lexem.Code == kwAnd ? border.Is("BETWEEN") : lexem.Is("IS", "IN", "LIKE", "ILIKE", "BETWEEN");
     return compares ? ComparisonCode : lexem.Code;
 }
 
@@ -33,14 +33,10 @@ bool SqlLexem::IsKeyword() const {
 }
 
 bool SqlLexem::IsBorder() const {
-    return (IsKeyword() && Code != kwCase) || IsOneOf({lkEnd, AssignmentCode, sySemicolon, syComma, syClose, syCloseSquare});
+    return (IsKeyword() && Code != kwCase) || Is(lkEnd, AssignmentCode, sySemicolon, syComma, syClose, syCloseSquare);
 }
 
 bool SqlLexem::Is(std::string_view word) const { return EqualsNoCase(Text, word); }
-
-bool SqlLexem::IsOneOf(std::initializer_list<std::string_view> words) const {
-    return std::ranges::any_of(words, [this](auto word) { return Is(word); });
-}
 
 SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) : text_(text) {
     TPgParser lexer(text, hasEscapes);
@@ -66,7 +62,7 @@ int SqlLexems::ReadColon(TPgParser& lexer, bool takesMarkers) const {
     const bool isDoubled = text_.substr(lexer.CurrPos()).starts_with(':');
     lexer.PassOver(":");
     const auto start = lexer.CurrPos();
-    const bool isInSlice = next_.Bracket->Code == syOpenSquare && !next_.Bracket->Before->IsOneOf({"ARRAY", "[", ","});
+    const bool isInSlice = next_.Bracket->Code == syOpenSquare && !next_.Bracket->Before->Is("ARRAY", "[", ",");
     if (!takesMarkers || (isDoubled && !isInSlice)) return syColon;
 
     const int code = lexer.GetNext();
@@ -91,8 +87,8 @@ int SqlLexems::ReadOperator(TPgParser& lexer) const {
 // Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
 void SqlLexems::Add(int code) {
     const auto& last = lexems_.back();
-    if (code == kwNot || (last.Is("IS") && next_.IsOneOf({"DISTINCT", "FROM"}))) return;
-    if (last.Is("BETWEEN") && next_.IsOneOf({"SYMMETRIC", "ASYMMETRIC"})) return;
+    if (code == kwNot || (last.Is("IS") && next_.Is("DISTINCT", "FROM"))) return;
+    if (last.Is("BETWEEN") && next_.Is("SYMMETRIC", "ASYMMETRIC")) return;
     if (code == syOpen && last.Is("ROW")) lexems_.pop_back();  // the same without that word
     next_.Code = code;
     next_.Before = &lexems_.back();
@@ -103,24 +99,24 @@ void SqlLexems::Add(int code) {
 
     auto &bracket = *lexem.Bracket, &outside = lexems_[0];
     const bool isInClause = lexem.Clause != &outside;
-    const bool isItem = bracket.Code == kwCase ? lexem.Border->IsOneOf({kwThen, kwElse}) : !isInClause;
+    const bool isItem = bracket.Code == kwCase ? lexem.Border->Is(kwThen, kwElse) : !isInClause;
     const bool isText = lexem.Code == lkString && lexem.Before->IsBorder();  // of any type
     bracket.HasTypes |= isItem && !isText && lexem.Code != MarkerCode && !lexem.IsBorder() && !lexem.Is("NULL");
-    bracket.HasSeveral |= (lexem.Code == syComma && !isInClause) || lexem.IsOneOf({kwUnion, kwExcept, kwIntersect});
+    bracket.HasSeveral |= (lexem.Code == syComma && !isInClause) || lexem.Is(kwUnion, kwExcept, kwIntersect);
 
     const bool isEnd = lexem.IsBorder() || lexem.Code == ComparisonCode;
     if (isEnd) lexem.Border->Next = &lexem;
-    if (lexem.IsOneOf({syOpen, syOpenSquare, kwCase})) {
+    if (lexem.Is(syOpen, syOpenSquare, kwCase)) {
         next_.Bracket = next_.Border = &lexem;
         next_.Clause = &outside;
-    } else if (lexem.IsOneOf({syClose, syCloseSquare}) || (lexem.Code == kwEnd && bracket.Code == kwCase)) {
+    } else if (lexem.Is(syClose, syCloseSquare) || (lexem.Code == kwEnd && bracket.Code == kwCase)) {
         bracket.End = &lexem;
         next_.Bracket = bracket.Bracket;
         next_.Clause = bracket.Clause;
         next_.Border = bracket.Border;
     } else if (isEnd) {
         next_.Border = &lexem;
-        const bool isArgument = !isInClause && lexem.IsOneOf({kwFrom, kwDistinct});  // extract(day FROM a)
+        const bool isArgument = !isInClause && lexem.Is(kwFrom, kwDistinct);  // extract(day FROM a)
         if (lexem.Code == sySemicolon) next_.Clause = &outside;
         if (BeginsClause(lexem) && !isArgument) next_.Clause = &lexem;
     }

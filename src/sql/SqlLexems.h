@@ -33,9 +33,12 @@ struct SqlLexem {
     bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
     bool IsKeyword() const;  // and no name of a column, as "first" may be one
     bool IsBorder() const;
+    bool Is(int code) const { return Code == code; }
     bool Is(std::string_view word) const;  // in any letter case
-    bool IsOneOf(std::initializer_list<std::string_view> words) const;
-    bool IsOneOf(std::initializer_list<int> codes) const { return std::ranges::find(codes, Code) != codes.end(); }
+    bool Is(auto... any) const requires(sizeof...(any) > 1) { return (Is(any) || ...); }
+    template <class T> bool IsOneOf(std::initializer_list<T> any) const {
+        return std::ranges::any_of(any, [this](T one) { return Is(one); });
+    }
 };
 
 // All lexemes of a text, and an end behind them.

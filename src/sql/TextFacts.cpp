@@ -14,7 +14,7 @@ namespace {
 // What the statement is that begins there, by its words outside brackets.
 TParsedSQLType FindType(const SqlLexem& first) {
     const auto has = [&](int code, int before = 0) {  // right behind that one, unless it is 0
-        for (const auto* lexem = &first; !lexem->IsOneOf({lkEnd, sySemicolon}); lexem = lexem->End->Behind) {
+        for (const auto* lexem = &first; !lexem->Is(lkEnd, sySemicolon); lexem = lexem->End->Behind) {
             if (lexem->Code == code && (before == 0 || lexem->Before->Code == before)) return true;
         }
         return false;
@@ -24,7 +24,7 @@ TParsedSQLType FindType(const SqlLexem& first) {
     switch (first.Code) {
         case kwWith: {
             const auto* statement = first.Behind;
-            while (!statement->IsOneOf({kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, lkEnd, sySemicolon}))
+            while (!statement->Is(kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, lkEnd, sySemicolon))
                 statement = statement->End->Behind;
             return statement->IsWord() ? FindType(*statement) : qtSelect;
         }
@@ -80,14 +80,14 @@ bool MayNameTheMoment(std::string_view constant) {
 // How a statement begins tells what it sets.
 void ReadBeginning(const SqlLexem& first, TextFacts& facts) {
     const auto* name = first.Behind;
-    facts.SetsSearchPath |= first.Is("RESET") && name->IsOneOf({"search_path", "ALL"});
+    facts.SetsSearchPath |= first.Is("RESET") && name->Is("search_path", "ALL");
     if (!first.Is("SET")) return;
     const bool isLocal = name->Is("LOCAL");
     if (isLocal || name->Is("SESSION")) name = name->Behind;
-    facts.SetsSearchPath |= !isLocal && name->IsOneOf({"search_path", "SCHEMA"});
+    facts.SetsSearchPath |= !isLocal && name->Is("search_path", "SCHEMA");
     facts.SetsNoMeaning =
-        name->Behind->Code == syDot || name->IsOneOf({"statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
-                                                      "application_name", "synchronous_commit"});
+        name->Behind->Code == syDot || name->Is("statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
+                                                "application_name", "synchronous_commit");
 }
 
 }  // namespace
@@ -95,24 +95,24 @@ void ReadBeginning(const SqlLexem& first, TextFacts& facts) {
 TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     const auto& first = *lexems.begin();
     const bool createsTable = first.Is("CREATE") && (first.Behind->Is("TABLE") || first.Behind->Behind->Is("TABLE"));
-    const bool holdsQuery = first.IsOneOf({"DECLARE", "EXPLAIN"}) || (createsTable && lexems.Has(kwSelect));
+    const bool holdsQuery = first.Is("DECLARE", "EXPLAIN") || (createsTable && lexems.Has(kwSelect));
     TextFacts facts{.Type = FindType(first),
                     .CallsOnlyKnownFunctions = true,
                     .MaySetConfig = Mentions(text, "set_config"),
                     .AddsRows = lexems.Has(kwInsert) || lexems.Has(kwMerge),
                     .IsShow = first.Code == kwShow,
-                    .RollsBack = first.IsOneOf({"ROLLBACK", "ABORT"}),
+                    .RollsBack = first.Is("ROLLBACK", "ABORT"),
                     .HoldsQuery = holdsQuery && !lexems.Has(kwExecute)};  // that of a prepared statement takes none
     const bool maySetPath = facts.MaySetConfig && Mentions(text, "search_path") && strcasestr(text.c_str(), "false");
     for (const auto& lexem : lexems) {
         const auto& before = *lexem.Before;
-        if (lexem.Bracket->Code == lkEnd && before.IsOneOf({lkEnd, sySemicolon}) && !lexem.IsOneOf({lkEnd, sySemicolon})) {
+        if (lexem.Bracket->Code == lkEnd && before.Is(lkEnd, sySemicolon) && !lexem.Is(lkEnd, sySemicolon)) {
             facts.HasSeveralStatements = &lexem != &first;
             facts.AsksForData |= FindType(lexem) == qtCopyIn;
             ReadBeginning(lexem, facts);
             facts.SetsSearchPath |= maySetPath && lexem.Is("DO");  // in a block a text is called, too
         }
-        facts.DependsOnSession |= before.Code == kwFor && lexem.IsOneOf({"UPDATE", "SHARE", "NO", "KEY"});
+        facts.DependsOnSession |= before.Code == kwFor && lexem.Is("UPDATE", "SHARE", "NO", "KEY");
         if (lexem.Code == lkString) {
             facts.HasDollarQuotes |= lexem.Text[0] == '$';
             facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
@@ -121,7 +121,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
         if (lexem.Code == syOpen && before.IsWord() && !isOfColumns) {
             const bool isQualified = before.Before->Code == syDot;  // a schema may have functions of the same names
             facts.CallsOnlyKnownFunctions &= !isQualified && Words<knownCalls>.Find(before.Text);
-            facts.DependsOnSession |= before.IsOneOf({"current_setting", "currval", "nextval", "random"});
+            facts.DependsOnSession |= before.Is("current_setting", "currval", "nextval", "random");
             facts.SetsSearchPath |= maySetPath && before.Is("set_config");
         }
     }
