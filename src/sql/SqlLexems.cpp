@@ -1,7 +1,5 @@
 #include "sql/SqlLexems.h"
 
-#include "runtime/Text.h"
-
 namespace {
 
 constexpr std::string_view Operators = "+-*/<>=~!@#%^&|`";
@@ -36,8 +34,6 @@ bool SqlLexem::IsBorder() const {
     return (IsKeyword() && Code != kwCase) || Is(lkEnd, AssignmentCode, sySemicolon, syComma, syClose, syCloseSquare);
 }
 
-bool SqlLexem::Is(std::string_view word) const { return EqualsNoCase(Text, word); }
-
 SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) : text_(text) {
     TPgParser lexer(text, hasEscapes);
     lexer.SkipComments = true;
@@ -51,7 +47,7 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
         if (code == syQuestion && takesMarkers) code = MarkerCode;
         if (code == syColon) code = ReadColon(lexer, takesMarkers);
         if (lexem == "\\") lexer.PassOver("?");  // which would be a marker without it
-        if (Operators.find_first_of(lexem.substr(0, 1)) != Operators.npos) code = ReadOperator(lexer);
+        if (code != lkEnd && Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer);
         next_.Text = text.substr(next_.Start, lexer.CurrPos() - next_.Start);
         Add(code);
     } while (code != lkEnd);

@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <string_view>
 
+#include "runtime/Text.h"
 #include "sql/PgDialect.h"
 
 // Beside the codes of the lexer.
@@ -34,7 +35,7 @@ struct SqlLexem {
     bool IsKeyword() const;  // and no name of a column, as "first" may be one
     bool IsBorder() const;
     bool Is(int code) const { return Code == code; }
-    bool Is(std::string_view word) const;  // in any letter case
+    bool Is(std::string_view word) const { return EqualsNoCase(Text, word); }
     bool Is(auto... any) const requires(sizeof...(any) > 1) { return (Is(any) || ...); }
     template <class T> bool IsOneOf(std::initializer_list<T> any) const {
         return std::ranges::any_of(any, [this](T one) { return Is(one); });
