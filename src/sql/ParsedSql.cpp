@@ -40,7 +40,7 @@ std::string FindColumn(const SqlLexem& marker) {
     const auto* lexem = &marker;
     while (lexem->Clause->Code == lkEnd && lexem->Bracket->Code != lkEnd) lexem = lexem->Bracket;
     lexem = lexem->Border->Behind;
-    while (lexem->Code != lkEnd && (lexem->Code != lkIdent || lexem->Behind->IsOneOf({syOpen, syDot}))) lexem = lexem->Behind;
+    while (lexem->Code != lkEnd && (lexem->Code != lkIdent || lexem->Behind->Is(syOpen, syDot))) lexem = lexem->Behind;
     return PgSQLInfo.NormalizeName(lexem->Text, false, true);
 }
 

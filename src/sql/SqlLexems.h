@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <deque>
-#include <initializer_list>
 #include <string_view>
 
 #include "runtime/Text.h"
@@ -37,9 +36,6 @@ struct SqlLexem {
     bool Is(int code) const { return Code == code; }
     bool Is(std::string_view word) const { return EqualsNoCase(Text, word); }
     bool Is(auto... any) const requires(sizeof...(any) > 1) { return (Is(any) || ...); }
-    template <class T> bool IsOneOf(std::initializer_list<T> any) const {
-        return std::ranges::any_of(any, [this](T one) { return Is(one); });
-    }
 };
 
 // All lexemes of a text, and an end behind them.

@@ -33,8 +33,8 @@ bool IsMoment(std::uint32_t type) { return IsTimeStamp(type) || type == oidDate;
 // Of a function, which may mean it in another way than the column.
 bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
     const auto& name = *first.Bracket->Before;
-    return first.Before->IsOneOf({syOpen, syComma}) && end.IsOneOf({syClose, syComma}) && name.IsWord() && !name.IsKeyword() &&
-           !name.IsOneOf({"OVERLAPS", "tsrange", "tstzrange"});
+    return first.Before->Is(syOpen, syComma) && end.Is(syClose, syComma) && name.IsWord() && !name.IsKeyword() &&
+           !name.Is("OVERLAPS", "tsrange", "tstzrange");
 }
 
 // Of a time zone: Etc/UTC is UTC.
@@ -71,7 +71,7 @@ std::string ReplacePeriods(const std::string& text, bool hasEscapes, const std::
     std::string replaced;
     std::size_t copied = 0;
     for (const auto& lexem : lexems) {
-        if (!lexem.IsOneOf({"OVERLAPS"}) || lexem.Behind->Code != syOpen) continue;
+        if (!lexem.Is("OVERLAPS") || lexem.Behind->Code != syOpen) continue;
         const auto &left = *lexem.Before->Bracket, &right = *lexem.Behind, &before = *left.Before;
         std::string markers;
         for (const auto& marker : statement.Markers) {
