@@ -41,8 +41,8 @@ const SqlLexem& FindChoice(const SqlLexem& value) {
 // The first of the brackets that are only around a marker, if any: (:a) is still the marker.
 const SqlLexem& WithBrackets(const SqlLexem& marker) {
     const auto* first = &marker;
-    while (first->Before->Code == syOpen && first->Before->End == first->End->Behind && !IsCall(*first->Before))
-        first = first->Before;
+    const auto isInside = [&](const SqlLexem& bracket) { return bracket.Code == syOpen && bracket.End == first->End->Behind; };
+    while (isInside(*first->Before) && !first->Before->HasSeveral && !IsCall(*first->Before)) first = first->Before;
     return *first;
 }
 
@@ -185,8 +185,8 @@ private:
         return hasTypes;
     }
 
-    // What it is compared with, in the server's zone.
-    bool IsReckoned() const { return other_.Is("date_trunc", "date_bin"); }
+    // The sum with which it is compared.
+    bool IsReckoned() const { return other_.IsReckoned || other_.Border->Behind->IsReckoned; }
 
     // Whether a sum that begins there is an item of a row or list, or in brackets, and nothing else is made from that. The cast
     // of a row leaves its items what they are.

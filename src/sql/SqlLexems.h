@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <deque>
 #include <string_view>
+#include <vector>
 
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
@@ -28,7 +29,8 @@ struct SqlLexem {
     SqlLexem* Next = this;    // of a border or comparison: what ends the sum behind it
     SqlLexem* End = this;     // of a bracket: what closes it, of the $ of a $1 the number, and else the lexeme itself
     bool HasTypes = false;    // of a bracket or CASE: one of its items or results is more than a marker or NULL
-    bool HasSeveral = false;  // of a bracket: several arguments, or queries in a UNION
+    bool HasSeveral = false;  // of a bracket: several arguments or queries in a UNION, or a ROW in front of it
+    bool IsReckoned = false;  // in the server's zone: date_trunc and such functions, and names for what they return
 
     bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
     bool IsKeyword() const;  // and no name of a column, as "first" may be one
@@ -55,8 +57,10 @@ private:
     int ReadColon(TPgParser& lexer, bool takesMarkers) const;
     int ReadOperator(TPgParser& lexer) const;
     void Add(int code);
+    void FindReckoned(SqlLexem& word);
 
     const std::string_view text_;
-    std::deque<SqlLexem> lexems_{1};  // the first one is the end in front of them
-    SqlLexem next_ = lexems_[0];      // what is known of the next one
+    std::deque<SqlLexem> lexems_{1};         // the first one is the end in front of them
+    SqlLexem next_ = lexems_[0];             // what is known of the next one
+    std::vector<const SqlLexem*> reckoned_;  // names that were given so far
 };
