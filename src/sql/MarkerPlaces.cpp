@@ -20,7 +20,7 @@ bool IsName(const SqlLexem& lexem) {
 // A name in front of the bracket takes what is in it.
 bool IsCall(const SqlLexem& bracket) { return IsName(*bracket.Before); }
 
-// The name of the server's function that is called there. A schema may have others of the same names.
+// The name of the server's function that is called there, or the bracket: a schema may have others of the same names.
 const SqlLexem& FindFunction(const SqlLexem& bracket) {
     return bracket.Before->Before->Code == syDot ? bracket : *bracket.Before;
 }
@@ -38,7 +38,7 @@ const SqlLexem& FindChoice(const SqlLexem& value) {
     return FindChoice(bracket.Code == kwCase ? bracket : *bracket.Before);
 }
 
-// The first of the brackets that are only around a marker, if any: (:a) is still the marker.
+// The first of the brackets that are only around a marker, if any: (:a) is still the marker, ROW(:a) a row.
 const SqlLexem& WithBrackets(const SqlLexem& marker) {
     const auto* first = &marker;
     const auto isInside = [&](const SqlLexem& bracket) { return bracket.Code == syOpen && bracket.End == first->End->Behind; };
@@ -57,7 +57,7 @@ SqlSum GetSumBehind(const SqlLexem& border) {
     const auto* end = border.Behind;
     for (; end != border.Next && end->Code != lkEnd; end = end->End->Behind) {
         const auto& before = *end->Before;
-        const bool isBehindOperand = before.IsWord() || before.Is(lkNumber, lkString, syClose, syCloseSquare);
+        const bool isBehindOperand = before.IsWord() || before.Is(lkNumber, lkString, MarkerCode, syClose, syCloseSquare);
         if (&before != &border && isBehindOperand && end->IsWord() && !IsPart(*end)) break;
     }
     return {border.Behind, end};
@@ -185,8 +185,8 @@ private:
         return hasTypes;
     }
 
-    // The sum with which it is compared.
-    bool IsReckoned() const { return other_.IsReckoned || other_.Border->Behind->IsReckoned; }
+    // What it is compared with, in the server's zone.
+    bool IsReckoned() const { return other_.Is("date_trunc", "date_bin"); }
 
     // Whether a sum that begins there is an item of a row or list, or in brackets, and nothing else is made from that. The cast
     // of a row leaves its items what they are.

@@ -35,13 +35,17 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
-// The first column in the expression around a marker, however that is written: (e."seats") % :v as seats % (:v).
-std::string FindColumn(const SqlLexem& marker) {
-    const auto* lexem = &marker;
-    while (lexem->Clause->Code == lkEnd && lexem->Bracket->Code != lkEnd) lexem = lexem->Bracket;
-    lexem = lexem->Border->Behind;
-    while (lexem->Code != lkEnd && (lexem->Code != lkIdent || lexem->Behind->Is(syOpen, syDot))) lexem = lexem->Behind;
-    return PgSQLInfo.NormalizeName(lexem->Text, false, true);
+// The columns in the expression around a marker, however that is written: (e."seats") % :v as seats % (:v).
+std::string FindColumns(const SqlLexem& marker) {
+    const auto* item = &marker;
+    while (item->Clause->Code == lkEnd && item->Bracket->Code != lkEnd) item = item->Bracket;
+    std::string columns;
+    const auto [first, end] = FindSum(*item, false);
+    for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
+        const bool isColumn = lexem->Code == lkIdent && !lexem->Behind->Is(syOpen, syDot);
+        if (isColumn) columns += PgSQLInfo.NormalizeName(lexem->Text, false, true) + ' ';
+    }
+    return columns;
 }
 
 // Writes the text for the server, and gives each marker its parameter.
@@ -104,7 +108,7 @@ private:
         int number = next;
         if (isGrouped_ && place.Kind != MarkerPlace::Column && clause->Code != lkEnd) {
             // In a * :v and b * :v it may need two types.
-            const auto beside = place.Kind == MarkerPlace::Operand ? FindColumn(marker) : std::string();
+            const auto beside = place.Kind == MarkerPlace::Operand ? FindColumns(marker) : std::string();
             number = numbers_.emplace(std::tuple(param, place.Kind, beside), next).first->second;
         }
         if (number == next) sql_.Places.push_back(place);

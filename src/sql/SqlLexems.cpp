@@ -94,7 +94,6 @@ void SqlLexems::Add(int code) {
     lexem.HasSeveral = isRow;
     lexem.Before->Behind = lexem.End = &lexem;
     if (lexem.Before->Is("$")) lexem.Before->End = &lexem;
-    if (lexem.IsWord() && !lexem.IsKeyword()) FindReckoned(lexem);
 
     auto &bracket = *lexem.Bracket, &outside = lexems_[0];
     const bool isInClause = lexem.Clause != &outside;
@@ -119,22 +118,4 @@ void SqlLexems::Add(int code) {
         if (lexem.Code == sySemicolon) next_.Clause = &outside;
         if (BeginsClause(lexem) && !isArgument) next_.Clause = &lexem;
     }
-}
-
-// FROM generate_series(:a, :b, c) g(day) names something beside it, SELECT date_trunc('day', sold) AS day only behind its
-// bracket. Who calls that "sold" again may mean the column there, too.
-void SqlLexems::FindReckoned(SqlLexem& word) {
-    const auto isKnown = [&](const SqlLexem* name) {
-        return word.Is(name->Text) && (name->Clause->Code == kwFrom || name->Bracket->End != name->Bracket);
-    };
-    word.IsReckoned = word.Is("date_trunc", "date_bin") || std::ranges::any_of(reckoned_, isKnown);
-    const auto& last = word.Before->Code == kwAs ? *word.Before->Before : *word.Before;
-    const auto &bracket = *last.Bracket, &first = *bracket.Behind;
-    const bool isSeries = bracket.Before->Is("generate_series") && first.Code == MarkerCode && first.Behind->Code == syComma;
-    const bool isColumn = last.Code == syOpen && !reckoned_.empty() && last.Before == reckoned_.back();
-    if (!isColumn && !(last.Code == syClose && (isSeries || bracket.Before->IsReckoned))) return;
-    for (const auto* part = isColumn ? &last : &bracket; part != &last; part = part->Behind) {
-        if (part->Is(word.Text)) return;
-    }
-    reckoned_.push_back(&word);
 }

@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <deque>
 #include <string_view>
-#include <vector>
 
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
@@ -14,7 +13,8 @@ inline constexpr int MarkerCode = -1;      // :name or ?
 inline constexpr int AssignmentCode = -2;  // the first = in SET a = b = c
 inline constexpr int ComparisonCode = -3;  // =, <=, IN, LIKE, IS, BETWEEN and its AND
 
-// A lexeme of a statement. An operator is one: IS DISTINCT FROM is an IS. Its code is lkSymbol unless it compares. NOT is none.
+// A lexeme of a statement. An operator is one, however many signs or words it has: of IS DISTINCT FROM only the IS is kept. Its
+// code is lkSymbol unless it compares. NOT is left out.
 //
 // It leads to the others that matter. Where there is none, that is the end in front of the text.
 struct SqlLexem {
@@ -30,7 +30,6 @@ struct SqlLexem {
     SqlLexem* End = this;     // of a bracket: what closes it, of the $ of a $1 the number, and else the lexeme itself
     bool HasTypes = false;    // of a bracket or CASE: one of its items or results is more than a marker or NULL
     bool HasSeveral = false;  // of a bracket: several arguments or queries in a UNION, or a ROW in front of it
-    bool IsReckoned = false;  // in the server's zone: date_trunc and such functions, and names for what they return
 
     bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
     bool IsKeyword() const;  // and no name of a column, as "first" may be one
@@ -57,10 +56,8 @@ private:
     int ReadColon(TPgParser& lexer, bool takesMarkers) const;
     int ReadOperator(TPgParser& lexer) const;
     void Add(int code);
-    void FindReckoned(SqlLexem& word);
 
     const std::string_view text_;
-    std::deque<SqlLexem> lexems_{1};         // the first one is the end in front of them
-    SqlLexem next_ = lexems_[0];             // what is known of the next one
-    std::vector<const SqlLexem*> reckoned_;  // names that were given so far
+    std::deque<SqlLexem> lexems_{1};  // the first one is the end in front of them
+    SqlLexem next_ = lexems_[0];      // what is known of the next one
 };

@@ -7,7 +7,7 @@
 
 class SqlLexems;
 
-// What a text does, as far as its own words tell, unlike those of functions, triggers and rules.
+// What a text does, as far as its own words tell. What functions, triggers and rules do inside is not seen.
 struct TextFacts {
     TParsedSQLType Type = TParsedSQLType::qtUnknown;  // of the first statement
     bool HasSeveralStatements = false;                // only the simple query protocol takes them

@@ -311,12 +311,6 @@ class TimeTest(DatabaseTest):
         # But one that is calculated with is what it is as a constant.
         for text in "SELECT age(:value, date '2024-01-01')::text", "SELECT age(:value, date '2024-01-01')::text UNION SELECT '5 mons'":
             self.assertIn(("4 mons",), self.cursor.execute(text, (date(2024, 5, 1),)).fetchall())
-        create_table("sales", "sold timestamptz")
-        psql("INSERT INTO sales VALUES ('2024-05-01 12:00+00')")
-        for report in ("(SELECT date_trunc('month', sold) AS month FROM sales) s WHERE month = :value", "sales WHERE date_trunc('month', sold) = :value",
-                       "generate_series(:value, :value, interval '1 day') s(day) WHERE day >= :value"):
-            with self.subTest(report):
-                self.assertEqual(self.fetch("SELECT count(*) FROM " + report, (date(2024, 5, 1),)), 1)
         # Except for the other end of a window.
         hours = "SELECT count(*) FROM generate_series(timestamptz '2024-06-29', '2024-07-04', '1 hour') at, make_interval(hours => 2) span WHERE "
         noon, day = datetime(2024, 7, 1, 12), date(2024, 7, 1)

@@ -181,7 +181,8 @@ bool TPgSQLLargeObject::MustBeStored(TPgSQLConnection& connection) const {
 }
 
 // Makes sure that `connection` sees an object with this OID, or that there is none. What another transaction has not committed
-// yet will be written to a new object: nobody has to wait for that transaction.
+// yet will be written to a new object: nobody has to wait for that transaction. Raises when the content is lost, unless the
+// caller writes all of it.
 void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection, bool startsAnew) {
     if (oid_ == 0 && IsUndone()) oid_ = std::exchange(unlinked_, 0);
     if (oid_ == 0) return;

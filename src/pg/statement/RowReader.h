@@ -56,7 +56,7 @@ public:
     // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
     void Describe(const TPgSQLItemDescs& columns, bool isResult = false);
 
-    // The settings of the session when it sent the next rows. May ask the server.
+    // Before rows that the server has sent with these settings. May ask it.
     virtual void ReadOn(const CodecSettings& settings);
 
     void Begin(const ParsedSql& sql) override;

@@ -309,9 +309,9 @@ void StatementRun::AddItems(PgRequest& request) const {
     }
 }
 
-// The answer tells whether the reasons for the declared types still hold.
+// Has the server read the text. Its answer tells whether the reasons for the declared types still hold.
 //
-// What may be refused is tried in a part of the open transaction, which ends before the statement runs.
+// What may be refused is tried behind a savepoint, which is gone before the statement runs.
 void StatementRun::AddText(PgRequest& request) {
     auto& known = GetFirst();
     const auto& types = ranges_.front().Types;

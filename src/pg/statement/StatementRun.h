@@ -28,8 +28,8 @@ struct RunOptions {
 //
 // What a run means depends on its text, on the kinds of its values and on the columns beside them (StatementTypes), and on no
 // earlier run. The connection remembers how the server has described the statement, which only saves round trips. When another
-// session has altered a column meanwhile, one run may still declare the type that was right before, and with the column beside
-// nothing but a sum all runs do, until something changes in this session.
+// session has altered a column meanwhile, one run may still declare the type that was right before. Where the column is compared
+// only with a sum, all runs do so until something changes in this session.
 //
 // WHERE price > ? with 9.99 runs like this:
 //

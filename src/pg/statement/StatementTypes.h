@@ -19,14 +19,15 @@ class TPgSQLConnection;
 //
 //   Column      SET a = :v, VALUES (:v)     never: the column decides
 //   Cast        :v::date                    where the server would round it: a number to an integer, a time stamp to a date
-//   Compared    a = :v, a IN (:v)           there, too; a bool or a number beyond an int4 always
+//   Compared    a = :v, a IN (:v)           there, too; a bool or a whole number beyond an int4 always
 //   Alone       SELECT :v, 1 + :v           always, and so for Anything: :v IS NULL
 //   Operand     a + :v, a || :v             always, but a float may be a numeric, and is one in round(a * :v, 2) and a % :v
 //   Argument    f(:v)                       the same, and for a Moment: date_trunc('day', :v)
 //   Expression  coalesce(a, :v), a @> :v    unless the inferred type holds the same value
 //
 // So what is written or compared is of the column's type: 9.99 is exact beside a numeric and a real beside a real, and a moment
-// without a zone is our local time. What is calculated with is what it is as a constant in SQL, but for some sums (SumTypes.h).
+// without a zone is our local time. But a comparison rounds nothing: beside an integer 9.99 stays a float8. What is calculated
+// with is what it is as a constant in SQL, but for some sums (SumTypes.h).
 // TypeFinder goes on from here where the text refuses that.
 class StatementTypes {
 public:

@@ -15,7 +15,7 @@ class TextDescriber;
 // are added, which are the same everywhere. And where the column has no zone, a moment with one keeps its clock in both places.
 // That goes for sums, choices, periods and ranges, when another such moment stands beside such a column by itself.
 //
-// A text is a date in day < :a + 7, as it would be in day < :a.
+// A text is a date in day < :a + 7, as it would be in day < :a. So it is in CASE WHEN day < :a THEN :a END, once it was refused.
 
 // The values that this may concern, by their kinds. isRefused: the text was, so a text may be meant that is added to a column.
 // inferred: what the server takes the markers for, when that is known.
