@@ -35,19 +35,6 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
-// The columns in the expression around a marker, however that is written: (e."seats") % :v as seats % (:v).
-std::string FindColumns(const SqlLexem& marker) {
-    const auto* item = &marker;
-    while (item->Clause->Code == lkEnd && item->Bracket->Code != lkEnd) item = item->Bracket;
-    std::string columns;
-    const auto [first, end] = FindSum(*item, false);
-    for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-        const bool isColumn = lexem->Code == lkIdent && !lexem->Behind->Is(syOpen, syDot);
-        if (isColumn) columns += PgSQLInfo.NormalizeName(lexem->Text, false, true) + ' ';
-    }
-    return columns;
-}
-
 // Writes the text for the server, and gives each marker its parameter.
 class TextWriter {
 public:
@@ -115,6 +102,21 @@ private:
         return number;
     }
 
+    // The columns in the expression around a marker, however that is written: (e."seats") % :v as seats % (:v).
+    const std::string& FindColumns(const SqlLexem& marker) {
+        const auto* item = &marker;
+        while (item->Clause->Code == lkEnd && item->Bracket->Code != lkEnd) item = item->Bracket;
+        const auto [found, isNew] = columns_.try_emplace(item->Border);
+        auto& columns = found->second;
+        if (!isNew) return columns;
+        const auto [first, end] = FindSum(*item, false);
+        for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
+            const bool isColumn = lexem->Code == lkIdent && !lexem->Behind->Is(syOpen, syDot);
+            if (isColumn) columns += PgSQLInfo.NormalizeName(lexem->Text, false, true) + ' ';
+        }
+        return columns;
+    }
+
     ParsedSql& sql_;
     const bool mergeByName_;
     const bool readsBlocks_;
@@ -122,6 +124,7 @@ private:
     int questions_ = 0;
     std::unordered_map<std::string, int> params_;                       // by lower-case name
     std::map<std::tuple<int, MarkerPlace, std::string>, int> numbers_;  // that markers share
+    std::unordered_map<const SqlLexem*, std::string> columns_;          // by what stands in front of the expression
 };
 
 }  // namespace
