@@ -1,5 +1,7 @@
 #include "sql/MarkerPlaces.h"
 
+#include <utility>
+
 #include "runtime/Text.h"
 
 using enum MarkerPlace;
@@ -255,6 +257,31 @@ private:
 }  // namespace
 
 SqlPlace FindPlace(const SqlLexem& marker) { return PlaceFinder(WithBrackets(marker)).Find(); }
+
+// In its own bracket, in those around that, and at last among the other arguments of a call.
+std::string FindNeighbour(const SqlLexem& marker) {
+    const auto* bracket = marker.Bracket;
+    bool isArgument = false;
+    const auto isEnd = [&](const SqlLexem& lexem) {
+        if (lexem.Code == syComma) return !isArgument || lexem.Clause->Code != lkEnd;
+        return &lexem == bracket || &lexem == bracket->End || lexem.Is(lkEnd, sySemicolon, AssignmentCode) ||
+               (lexem.IsKeyword() && lexem.Code != kwAs);
+    };
+    for (;;) {
+        for (const auto next : {&SqlLexem::Before, &SqlLexem::Behind}) {
+            for (const auto* lexem = marker.*next; !isEnd(*lexem); lexem = lexem->*next) {
+                const bool isPart = lexem->Before->Is("::", "AS") || lexem->Behind->Is(syDot);  // t.at::date is CAST(at AS date)
+                if (lexem->Code == MarkerCode || (IsName(*lexem) && !isPart && !lexem->Is("INTERVAL")))
+                    return PgSQLInfo.NormalizeName(lexem->Text, false, true);
+            }
+        }
+        if (bracket->Code == syOpen && !IsCall(*bracket)) {
+            bracket = bracket->Bracket;
+        } else if (std::exchange(isArgument, true)) {
+            return {};
+        }
+    }
+}
 
 SqlSum FindSum(const SqlLexem& marker, bool ofChoice) {
     const auto& value = WithBrackets(marker);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <utility>
 
 #include "sql/SqlLexems.h"
@@ -34,6 +35,9 @@ struct SqlPlace {
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 SqlPlace FindPlace(const SqlLexem& marker);
+
+// The name or marker that is nearest to a marker in its expression, however that is written: (e."seats") % :v or seats % (:v).
+std::string FindNeighbour(const SqlLexem& marker);
 
 // The first lexeme of a sum, and what stands behind it.
 using SqlSum = std::pair<const SqlLexem*, const SqlLexem*>;

@@ -95,26 +95,10 @@ private:
         int number = next;
         if (isGrouped_ && place.Kind != MarkerPlace::Column && clause->Code != lkEnd) {
             // In a * :v and b * :v it may need two types.
-            const auto beside = place.Kind == MarkerPlace::Operand ? FindColumns(marker) : std::string();
-            number = numbers_.emplace(std::tuple(param, place.Kind, beside), next).first->second;
+            number = numbers_.emplace(std::tuple(param, place.Kind, FindNeighbour(marker)), next).first->second;
         }
         if (number == next) sql_.Places.push_back(place);
         return number;
-    }
-
-    // The columns in the expression around a marker, however that is written: (e."seats") % :v as seats % (:v).
-    const std::string& FindColumns(const SqlLexem& marker) {
-        const auto* item = &marker;
-        while (item->Clause->Code == lkEnd && item->Bracket->Code != lkEnd) item = item->Bracket;
-        const auto [found, isNew] = columns_.try_emplace(item->Border);
-        auto& columns = found->second;
-        if (!isNew) return columns;
-        const auto [first, end] = FindSum(*item, false);
-        for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-            const bool isColumn = lexem->Code == lkIdent && !lexem->Behind->Is(syOpen, syDot);
-            if (isColumn) columns += PgSQLInfo.NormalizeName(lexem->Text, false, true) + ' ';
-        }
-        return columns;
     }
 
     ParsedSql& sql_;
@@ -124,7 +108,6 @@ private:
     int questions_ = 0;
     std::unordered_map<std::string, int> params_;                       // by lower-case name
     std::map<std::tuple<int, MarkerPlace, std::string>, int> numbers_;  // that markers share
-    std::unordered_map<const SqlLexem*, std::string> columns_;          // by what stands in front of the expression
 };
 
 }  // namespace
