@@ -104,6 +104,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
                     .RollsBack = first.Is("ROLLBACK", "ABORT"),
                     .HoldsQuery = holdsQuery && !lexems.Has(kwExecute)};  // that of a prepared statement takes none
     const bool maySetPath = facts.MaySetConfig && Mentions(text, "search_path") && strcasestr(text.c_str(), "false");
+    bool setsOwn = false, setsOthers = false;  // variables of the program, and settings that may mean something
     for (const auto& lexem : lexems) {
         const auto& before = *lexem.Before;
         if (lexem.Bracket->Code == lkEnd && before.Is(lkEnd, sySemicolon) && !lexem.Is(lkEnd, sySemicolon)) {
@@ -122,11 +123,15 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             const bool isQualified = before.Before->Code == syDot;  // a schema may have functions of the same names
             facts.CallsOnlyKnownFunctions &= !isQualified && Words<knownCalls>.Find(before.Text);
             facts.DependsOnSession |= before.Is("current_setting", "currval", "nextval", "random");
-            facts.SetsSearchPath |= maySetPath && before.Is("set_config");
+            if (before.Is("set_config")) {
+                facts.SetsSearchPath |= maySetPath;
+                (lexem.Behind->Text.find('.') == std::string::npos ? setsOthers : setsOwn) = true;
+            }
         }
     }
     facts.MayStore = first.Code != kwSelect || facts.Type == qtSelectInto;
     facts.SetsNoMeaning &= !facts.HasSeveralStatements;
+    facts.MaySetConfig &= setsOthers || !setsOwn;
     return facts;
 }
 

@@ -674,6 +674,17 @@ class ParameterTypeTest(DatabaseTest):
                 self.assertIs(self.fetch("INSERT INTO tasks VALUES (%s) RETURNING is_open" % assigned, (value,)), expected)
                 self.assertIs(self.fetch("UPDATE tasks SET is_open = %s RETURNING is_open" % assigned, (value,)), expected)
 
+    def test_a_refused_type_is_tried_again_after_a_change(self):
+        create_table("typed", "v int")
+        psql("INSERT INTO typed VALUES (5); CREATE OR REPLACE FUNCTION told(text) RETURNS text LANGUAGE sql AS $$ SELECT 'text' $$")
+        self.addCleanup(psql, "DROP FUNCTION IF EXISTS told(text), told(int)")
+        joined, told = ("SELECT v || :v FROM typed", (True,)), ("SELECT told(:v)", (5,))
+        self.assertEqual((self.fetch(*joined), self.fetch(*told)), ("5True", "text"))
+        self.cursor.execute("ALTER TABLE typed ALTER v TYPE text")
+        self.cursor.execute("CREATE FUNCTION told(int) RETURNS text LANGUAGE sql AS $$ SELECT 'int' $$")
+        for _ in range(2):
+            self.assertEqual((self.fetch(*joined), self.fetch(*told)), ("5true", "int"))
+
     def test_values_are_not_narrowed(self):
         create_table("typed", "n int, small smallint, d date, r real")
         psql("INSERT INTO typed VALUES (3, 3, '2024-01-02', 65432.1)")

@@ -20,6 +20,7 @@ struct KnownStatement {
     std::string Text;              // that runs for these values, if it is another one
     std::string Zone;              // of this machine, where that matters
     ParameterTypes DeclaredTypes;  // what the server is told of them. 0 where it decides, oidUnknown where it has refused all
+    bool WasRefused = false;       // others were declared before these, which the server may take after a change
     // The first question and its answer. When that is another one, the declared types are chosen anew.
     struct {
         ParameterTypes Declared;

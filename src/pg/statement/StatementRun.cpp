@@ -48,10 +48,10 @@ void StatementRun::SplitItems(bool areRemembered) {
         auto& known = found[kinds];
         if (!known) {
             known = areRemembered ? connection_.GetKnownStatements().Find(sql_, kinds) : std::make_shared<KnownStatement>();
-            // Types that were chosen in sums would stay the same there, whatever the columns are by now.
-            const bool hasOtherSums = known->Changes != changes_ && !FindInSums(sql_, kinds).empty();
+            // Types that were chosen in sums or after a refusal would stay the same, whatever the names mean by now.
+            const bool isOutdated = known->Changes != changes_ && (known->WasRefused || !FindInSums(sql_, kinds).empty());
             const bool hasOtherZone = !known->Zone.empty() && known->Zone != GetLocalZone();
-            if (known->IsNew || hasOtherSums || hasOtherZone) *known = types_.GetUnknown(kinds);
+            if (known->IsNew || isOutdated || hasOtherZone) *known = types_.GetUnknown(kinds);
             known_.push_back(known);
         }
         ranges_.push_back({item, next, known.get(), {}});
@@ -368,7 +368,7 @@ void StatementRun::WriteValue(ByteBuffer& out, std::size_t param, int item, std:
     try {
         WriteParam(out, value, isBinary ? type : GetLastingForm(type), isBinary, settings);
     } catch (const EConvertError& error) {
-        Forget();  // by now another type may take the value
+        if (!way_.IsDescribed) Forget();  // by now another type may take the value
         std::string message = "Parameter \"" + desc.Name + '"';
         if (desc.GetArraySize() > 1) message += " in row " + std::to_string(item + 1);
         message.append(": ").append(error.what());

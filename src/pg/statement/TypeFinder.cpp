@@ -91,6 +91,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         if (types_ != first) return Settle({});
     }
     if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
+    known_.WasRefused = true;
     AskAboutNames();
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);

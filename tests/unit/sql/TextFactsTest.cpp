@@ -38,6 +38,15 @@ TEST(TextFactsTest, SettingsOnWhichNoMeaningDepends) {
             "SET SESSION AUTHORIZATION statement_timeout", "RESET statement_timeout", "SELECT my.f()"});
 }
 
+TEST(TextFactsTest, SettingsByAFunction) {
+    Expect(&TextFacts::MaySetConfig,
+           {"SELECT set_config('TimeZone', $1, true)", "SELECT set_config($1, $2, false)",
+            "DO $$ BEGIN PERFORM set_config('a.b', 'c', true); END $$",
+            "SELECT set_config('a.b', 'c', true), set_config('role', 'd', true)"},
+           {"SELECT set_config('my.tenant', $1, true)", "SELECT pg_catalog.set_config('a.b', 'role', false)",
+            "SET TimeZone = 'UTC'"});
+}
+
 TEST(TextFactsTest, SearchPathsOfTheSession) {
     Expect(&TextFacts::SetsSearchPath,
            {"set Search_Path to a, b", "SET SESSION SCHEMA 'a'", "/* x */ RESET ALL", "SELECT 1; RESET search_path",
