@@ -209,15 +209,27 @@ private:
         const auto* other = value_.Border;
         if (other->Code == ComparisonCode) {
             other = (other->Is("AND") ? other->Border : other)->Before;
+            if (other->Code == syClose && IsRow(*other->Bracket)) return FindInRow(*other->Bracket);
             while (other->Is(syClose, syCloseSquare)) other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
             return *other;
         }
         other = other->Next;
         if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : marker_;
         if (other->Is("IN")) return marker_;
+        if (IsRow(*other->Behind)) return FindInRow(*other->Behind);
         do other = other->Behind;
         while (other->Code == syOpen);
         return *other;
+    }
+
+    // In (a, b) < (:a, :b) it is the one at the same place.
+    bool IsRow(const SqlLexem& other) const {
+        return &value_ != &choice_ && other.Code == syOpen && other.HasSeveral && !IsCall(other);
+    }
+    const SqlLexem& FindInRow(const SqlLexem& row) const {
+        const auto *mine = choice_.Border, *other = &row;
+        for (; mine->Code == syComma && other->Next->Code == syComma; mine = mine->Border) other = other->Next;
+        return *other->Behind;
     }
 
     // By VALUES, or by the one SELECT: others in a UNION tell types, too.

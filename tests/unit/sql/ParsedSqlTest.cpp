@@ -102,6 +102,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT own.concat(:a), row(:b, 1), date(:c), extract(day FROM :d), a IS DISTINCT FROM :e, :f = ANY(b)", "flfmxx"},
         {"SELECT row(:a)::text, (:b)::text, row(a) = row(:c) FROM t WHERE (a) = ROW((:d))", "ltxx"},
         {"UPDATE t SET (a, b) = (SELECT a, :a), c = (SELECT :b UNION SELECT :c)", "l--"},
+        {"SELECT (:a, 1) < (:b, c), (a, :c, :d) = (:e, 1, :f)", "lfxlxf"},
         {"SELECT DISTINCT (a, :a) FROM t WHERE (a, b) > (:b, :c) AND (a, b) IN ((:d, :e), (:f, 1))", "fxxxxx"},
         {"SELECT 1 WHERE a IN (SELECT :a UNION SELECT :b) AND b IN (:c)", "--x"},
         {"SELECT set, a = :a, b * (:b), (:c) / b FROM t", "xoo"},
