@@ -46,14 +46,14 @@ void TPythonPostgreSQLCursor::Reset() {
     Description = nullptr;
 }
 
-void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
-    const bool hasEscapes = Connection->PgConnection()->HasEscapesInTexts();
-    if (statement_ && text_ == text && hasValues_ == hasValues && statement_->HasEscapes == hasEscapes) return;
-    ParsedSql parsed = ParseSql(text, true, hasValues ? SqlMarkers::All : SqlMarkers::NotInBlocks, hasEscapes);
-    if (Connection->PgConnection()->IsConsole()) parsed.Type = TParsedSQLType::qtUnknown;  // and sent as it is
-    statement_ = std::make_shared<const ParsedSql>(std::move(parsed));
-    text_ = text;
-    hasValues_ = hasValues;
+std::shared_ptr<const ParsedSql> TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) const {
+    auto& connection = *Connection->PgConnection();
+    const auto markers = hasValues ? SqlMarkers::All : SqlMarkers::NotInBlocks;
+    const auto parsed = connection.Texts.Find(text, markers, connection.HasEscapesInTexts());
+    if (!connection.IsConsole()) return parsed;
+    const auto unknown = std::make_shared<ParsedSql>(*parsed);
+    unknown->Type = TParsedSQLType::qtUnknown;  // and sent as it is
+    return unknown;
 }
 
 std::optional<::InputSizes> TPythonPostgreSQLCursor::GetInputSizes() {
@@ -67,8 +67,7 @@ std::optional<::InputSizes> TPythonPostgreSQLCursor::GetInputSizes() {
 
 void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameters, bool many) {
     Reset();
-    Parse(text, parameters != nullptr);
-    const auto statement = statement_;
+    const auto statement = Parse(text, parameters != nullptr);
     const auto sizes = GetInputSizes();
     ParamValues values = BindParams(statement->Params, parameters, many, sizes ? &*sizes : nullptr);
     Reset();

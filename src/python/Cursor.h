@@ -52,15 +52,11 @@ private:
     // Forgets the last execution. Called before the values are read and once more behind that, since the program's code that has
     // run meanwhile may have used this cursor.
     void Reset();
-    void Parse(std::string_view text, bool hasValues);
+    std::shared_ptr<const ParsedSql> Parse(std::string_view text, bool hasValues) const;
     // For the next values. It is a copy: the program's code that runs while they are read may declare others.
     std::optional<::InputSizes> GetInputSizes();
     // Runs the command after `prepare` has filled it, without the interpreter lock.
     void Run(FunctionRef<void(TPgSQLCommand&)> prepare, int items);
-
-    std::string text_;                            // the last statement
-    bool hasValues_ = false;                      // values came with it
-    std::shared_ptr<const ParsedSql> statement_;  // text_, parsed
 
     // These belong to the connection's mutex.
     TPgSQLCommand command_;

@@ -133,3 +133,17 @@ void ParsedSql::AddMarker(int param, int number, bool hasName) {
     if (number > std::ssize(Bound)) Bound.push_back(param);
     HasDollarMarkers |= number == 0;
 }
+
+std::shared_ptr<const ParsedSql> ParsedTexts::Find(std::string_view text, SqlMarkers markers, bool hasEscapes) {
+    constexpr std::size_t maxSize = 128 << 10;  // a program that builds its texts from values never runs one twice
+    std::string key(text);
+    key += {static_cast<char>(markers), static_cast<char>(hasEscapes)};
+    if (const auto found = texts_.find(key); found != texts_.end()) return found->second;
+    const auto sql = std::make_shared<const ParsedSql>(ParseSql(text, true, markers, hasEscapes));
+    if (size_ > maxSize) {
+        texts_.clear();
+        size_ = 0;
+    }
+    size_ += key.size();
+    return texts_[key] = sql;
+}

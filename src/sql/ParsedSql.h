@@ -1,7 +1,9 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "sql/MarkerPlaces.h"
@@ -50,3 +52,13 @@ enum class SqlMarkers { All, NotInBlocks, None };
 //
 // hasEscapes: a backslash protects the quote behind it in plain 'texts', too.
 ParsedSql ParseSql(std::string_view text, bool mergeByName = true, SqlMarkers markers = SqlMarkers::All, bool hasEscapes = false);
+
+// The texts that were read before: programs run the same ones again and again.
+class ParsedTexts {
+public:
+    std::shared_ptr<const ParsedSql> Find(std::string_view text, SqlMarkers markers, bool hasEscapes);  // or reads it
+
+private:
+    std::unordered_map<std::string, std::shared_ptr<const ParsedSql>> texts_;
+    std::size_t size_ = 0;
+};

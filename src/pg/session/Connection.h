@@ -13,6 +13,7 @@
 #include "pg/session/Transaction.h"
 #include "pg/values/CodecSettings.h"
 #include "runtime/FlagWhile.h"
+#include "sql/ParsedSql.h"
 
 const TVkRecordObjects* GetPgRecordObjects();
 
@@ -103,6 +104,7 @@ public:
     void FoundRoundedFloats();              // in texts, see PgSession::Floats
     void NoteText(const std::string& sql);  // before it runs: it may have them rounded
     KnownStatements& GetKnownStatements() { return known_->Statements; }
+    ParsedTexts Texts;  // for whoever runs them: nobody else uses it, so it needs no lock of the connection
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
     TPgSQLLargeObjectsAPI& GetLargeObjects() { return known_->LargeObjects; }
     TPgSQLTransaction& GetInternalTransaction() override { return transaction_; }

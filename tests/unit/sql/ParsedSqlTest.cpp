@@ -126,6 +126,16 @@ TEST(CommandText, TellsWhereMarkersStand) {
     }
 }
 
+TEST(CommandText, IsReadOnceWhileItIsKnown) {
+    ParsedTexts texts;
+    const auto first = texts.Find("SELECT :a", SqlMarkers::All, false);
+    EXPECT_EQ(texts.Find("SELECT :a", SqlMarkers::All, false), first);
+    EXPECT_EQ(texts.Find("SELECT :a", SqlMarkers::None, false)->Text, "SELECT :a");
+    for (int i = 0; i < 200; ++i) texts.Find("SELECT " + std::string(1000, '1') + std::to_string(i), SqlMarkers::All, false);
+    EXPECT_EQ(first.use_count(), 1);
+    EXPECT_EQ(texts.Find("SELECT :a", SqlMarkers::All, false)->Text, "SELECT $1");
+}
+
 // The server knows no parameters inside a dollar block: those are counted apart.
 TEST(CommandText, FindsMarkersInDollarBlocks) {
     const ParsedSql block = ParseSql("DO $$ BEGIN x := 1; PERFORM :x, 'it :y'; END $$");
