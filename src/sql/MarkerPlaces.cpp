@@ -102,7 +102,8 @@ private:
         if (HasType(other_)) return IsReckoned() ? Argument : Compared;
         if (behind_.Is("IS") && other_.Is("NULL")) return Anything;
         const bool isWhole = behind_.IsBorder() && (before_.IsBorder() || before_.Is(syOpen, syOpenSquare));
-        if (!isWhole) return Expression;
+        const bool isInRow = value_.HasSeveral && (value_.Border->Is(ComparisonCode) || value_.Border->Next->Is(ComparisonCode));
+        if (!isWhole || isInRow) return Expression;
         return IsListed() ? Alone : FindArgument();
     }
 
@@ -210,6 +211,7 @@ private:
         if (other->Code == ComparisonCode) {
             other = (other->Is("AND") ? other->Border : other)->Before;
             if (other->Code == syClose && IsRow(*other->Bracket)) return FindInRow(*other->Bracket);
+            if (value_.HasSeveral && !value_.Border->Is("IN")) return marker_;
             while (other->Is(syClose, syCloseSquare)) other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
             return *other;
         }
@@ -217,19 +219,25 @@ private:
         if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : marker_;
         if (other->Is("IN")) return marker_;
         if (IsRow(*other->Behind)) return FindInRow(*other->Behind);
+        if (value_.HasSeveral) return marker_;
         do other = other->Behind;
         while (other->Code == syOpen);
         return *other;
     }
 
-    // In (a, b) < (:a, :b) it is the one at the same place.
+    // In (a, b) < (:a, :b) it is the one at the same place. No other one tells a type in (a, :b) = (SELECT ...) and a = ROW(:a).
     bool IsRow(const SqlLexem& other) const {
         return &value_ != &choice_ && other.Code == syOpen && other.HasSeveral && !IsCall(other);
     }
     const SqlLexem& FindInRow(const SqlLexem& row) const {
-        const auto *mine = choice_.Border, *other = &row;
-        for (; mine->Code == syComma && other->Next->Code == syComma; mine = mine->Border) other = other->Next;
-        return *other->Behind;
+        int commas = 0;
+        for (const auto* mine = choice_.Border; mine->Code != lkEnd && mine != choice_.Bracket; mine = mine->Border)
+            commas += mine->Code == syComma;
+        const auto* other = &row;
+        for (; commas > 0 && other->Code != lkEnd; other = other->Next) commas -= other->Next->Code == syComma;
+        other = other->Behind;
+        while (!HasType(*other) && !other->Is(MarkerCode, syComma, syClose, lkEnd)) other = other->Behind;
+        return *other;
     }
 
     // By VALUES, or by the one SELECT: others in a UNION tell types, too.
@@ -270,28 +278,26 @@ private:
 
 SqlPlace FindPlace(const SqlLexem& marker) { return PlaceFinder(WithBrackets(marker)).Find(); }
 
-// In its own bracket, in those around that, and at last among the other arguments of a call.
 std::string FindNeighbour(const SqlLexem& marker) {
-    const auto* bracket = marker.Bracket;
-    bool isArgument = false;
-    const auto isEnd = [&](const SqlLexem& lexem) {
-        if (lexem.Code == syComma) return !isArgument || lexem.Clause->Code != lkEnd;
-        return &lexem == bracket || &lexem == bracket->End || lexem.Is(lkEnd, sySemicolon, AssignmentCode) ||
-               (lexem.IsKeyword() && lexem.Code != kwAs);
+    const auto find = [&](const SqlLexem* lexem, const SqlLexem* end) {
+        const SqlLexem* nearest = nullptr;
+        for (; lexem != end && !(nearest && lexem->Start > marker.Start); lexem = lexem->Behind) {
+            const bool isPart = lexem->Before->Is("::", "AS") || lexem->Behind->Is(syDot);  // t.at::date is CAST(at AS date)
+            if (IsName(*lexem) && !isPart && !lexem->Is("INTERVAL")) nearest = lexem;
+        }
+        return nearest;
     };
-    for (;;) {
-        for (const auto next : {&SqlLexem::Before, &SqlLexem::Behind}) {
-            for (const auto* lexem = marker.*next; !isEnd(*lexem); lexem = lexem->*next) {
-                const bool isPart = lexem->Before->Is("::", "AS") || lexem->Behind->Is(syDot);  // t.at::date is CAST(at AS date)
-                if (lexem->Code == MarkerCode || (IsName(*lexem) && !isPart && !lexem->Is("INTERVAL")))
-                    return PgSQLInfo.NormalizeName(lexem->Text, false, true);
-            }
-        }
-        if (bracket->Code == syOpen && !IsCall(*bracket)) {
-            bracket = bracket->Bracket;
-        } else if (std::exchange(isArgument, true)) {
-            return {};
-        }
+    for (const auto* value = &marker;; value = value->Bracket) {
+        const auto &border = *value->Border, &bracket = *value->Bracket;
+        const auto [first, end] = GetSumBehind(border);
+        const bool isCall = IsCall(bracket);
+        const bool isArgument = isCall && value->Before->Is(syOpen, syComma) && value->End->Behind->Is(syClose, syComma);
+        const auto* nearest = find(first, end);
+        if (!nearest && border.Code == ComparisonCode) nearest = find(border.Border->Behind, &border);
+        if (!nearest && end->Code == ComparisonCode) nearest = find(end->Behind, GetSumBehind(*end).second);
+        if (!nearest && isArgument) nearest = find(&bracket, bracket.End);
+        if (nearest) return PgSQLInfo.NormalizeName(nearest->Text, false, true);
+        if (bracket.Code != syOpen || isCall) return {};
     }
 }
 

@@ -36,7 +36,8 @@ struct SqlPlace {
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.
 SqlPlace FindPlace(const SqlLexem& marker);
 
-// The name or marker that is nearest to a marker in its expression, however that is written: (e."seats") % :v or seats % (:v).
+// The name that is nearest to a marker in its expression, or else beside that. It does not matter how the expression is written:
+// (e."seats") % :v is seats % (:v).
 std::string FindNeighbour(const SqlLexem& marker);
 
 // The first lexeme of a sum, and what stands behind it.

@@ -140,6 +140,7 @@ std::shared_ptr<const ParsedSql> ParsedTexts::Find(std::string_view text, SqlMar
     key += {static_cast<char>(markers), static_cast<char>(hasEscapes)};
     if (const auto found = texts_.find(key); found != texts_.end()) return found->second;
     const auto sql = std::make_shared<const ParsedSql>(ParseSql(text, true, markers, hasEscapes));
+    if (key.size() > maxSize) return sql;
     if (size_ > maxSize) {
         texts_.clear();
         size_ = 0;

@@ -101,8 +101,12 @@ struct SqlLexerConfig : LexerConfig {
     std::span<const int> Clauses;       // words that begin a clause behind FROM
     std::span<const int> JoinKeywords;  // words between the tables of a FROM clause
 };
-extern const SqlLexerConfig SqlLexer;
+inline constexpr int SqlClauses[] = {kwWhere, kwGroup, kwHaving, kwUnion, kwMinus, kwOrder, kwLimit, kwOffset, kwFetch, kwFor};
 inline constexpr int SqlJoinKeywords[] = {kwFull, kwInner, kwJoin, kwLeft, kwOuter, kwRight};
+inline constexpr SqlLexerConfig SqlLexer{
+    {.Symbols = SqlSymbols, .Keywords = SqlKeywords, .Classes = MakeCharClasses("'", "\"", "#$"), .LineComment = "--"},
+    SqlClauses,
+    SqlJoinKeywords};
 
 // Reads SQL: -- begins a comment, 'text' is a string, "name" an identifier.
 class TSQLParser : public TParser {

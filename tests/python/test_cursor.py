@@ -684,6 +684,13 @@ class ParameterTypeTest(DatabaseTest):
         self.cursor.execute("CREATE FUNCTION told(int) RETURNS text LANGUAGE sql AS $$ SELECT 'int' $$")
         for _ in range(2):
             self.assertEqual((self.fetch(*joined), self.fetch(*told)), ("5true", "int"))
+        insert, path = "INSERT INTO typed VALUES (:v) RETURNING v", "C:\\temp"
+        for kind, value in ("numeric", "5"), ("int", 7):
+            self.cursor.execute("ALTER TABLE typed ALTER v TYPE %s USING NULL" % kind)
+            for _ in range(2):
+                self.fetch(insert, (value,))
+            self.cursor.execute("ALTER TABLE typed ALTER v TYPE text")
+            self.assertEqual(self.fetch(insert, (path,)), path)
 
     def test_values_are_not_narrowed(self):
         create_table("typed", "n int, small smallint, d date, r real")

@@ -136,9 +136,9 @@ void ProtocolState::SetTransactionStatus(char status) {
 }
 
 void ProtocolState::CommandDone(const CommandTag& tag, bool keepsMeaning) {
-    constexpr std::string_view harmless[] = {"SELECT", "INSERT",   "UPDATE", "DELETE", "MERGE",     "COPY",    "FETCH",
-                                             "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
-                                             "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
+    constexpr std::string_view harmless[] = {
+        "SELECT", "INSERT", "UPDATE", "DELETE", "MERGE",    "COPY", "FETCH", "MOVE",      "CLOSE",   "BEGIN",   "START",
+        "COMMIT", "SHOW",   "NOTIFY", "LISTEN", "UNLISTEN", "LOCK", "CALL",  "SAVEPOINT", "RELEASE", "DECLARE", "TRUNCATE"};
     if (tag.CommandName == "COMMIT") DecideFate(true);
     const bool isRollback = tag.CommandName == "ROLLBACK";  // of all or a part
     if (isRollback && fate_) ++fate_->Undone;

@@ -215,8 +215,12 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto place = GetPlace(param).Kind;
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
-    if (type == 0 && text && text->find('\\') != text->npos) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
-    if (type == 0 && number && known.IsNew) {
+    const bool hasChanged = known.Changes != protocol_.CountChanges();
+    if (type == 0 && text && text->find('\\') != text->npos) {  // a bytea makes one byte of "\\x41"
+        if (hasChanged && !known.IsNew) return false;
+        type = known.ParamTypes[param];
+    }
+    if (type == 0 && number && (hasChanged || known.IsNew)) {
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
         const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
         if (place == Column && (*number < 0 || isMoment)) type = oidInt8;
@@ -225,7 +229,7 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     const auto isForAnyTable = [place](auto kind) {
         return kind == 0 || IsIntegerType(kind) || (place == Column && IsNumberType(TypeOfKind(kind)));
     };
-    if (type == 0 && known.Changes != protocol_.CountChanges() && !isForAnyTable(GetKind(value))) return false;
+    if (type == 0 && hasChanged && !isForAnyTable(GetKind(value))) return false;
     if (type == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;  // a column with a zone would get another moment
     const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
