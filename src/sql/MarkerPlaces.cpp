@@ -195,7 +195,9 @@ private:
     // of a row leaves its items what they are.
     static bool IsItem(const SqlLexem& lexem) {
         const auto &border = *lexem.Before, &bracket = *lexem.Bracket, &behind = *bracket.End->Behind;
-        const bool isWhole = behind.IsBorder() || behind.Code == ComparisonCode || (behind.Code == syColon && bracket.HasSeveral);
+        const bool isCast = behind.Code == syColon && bracket.HasSeveral;
+        const bool isNamed = behind.IsWord() && !IsPart(behind) && !behind.Is("OVERLAPS");  // a IN (:a) found
+        const bool isWhole = isCast || isNamed || behind.IsBorder() || behind.Code == ComparisonCode;
         return isWhole && !IsCall(bracket) && lexem.Clause->Code == lkEnd && border.Is(syOpen, syComma) &&
                border.Next->Code != ComparisonCode;
     }
@@ -282,18 +284,20 @@ std::string FindNeighbour(const SqlLexem& marker) {
     const auto find = [&](const SqlLexem* lexem, const SqlLexem* end) {
         const SqlLexem* nearest = nullptr;
         for (; lexem != end && !(nearest && lexem->Start > marker.Start); lexem = lexem->Behind) {
-            const bool isPart = lexem->Before->Is("::", "AS") || lexem->Behind->Is(syDot);  // t.at::date is CAST(at AS date)
-            if (IsName(*lexem) && !isPart && !lexem->Is("INTERVAL")) nearest = lexem;
+            const auto& before = *lexem->Before;  // t.at::date is CAST(at AS date), and may have an alias
+            const bool isPart = before.Is("::", "AS") || before.Before->Is("::") || lexem->Behind->Is(syDot);
+            if (IsName(*lexem) && !isPart && !lexem->Is("INTERVAL", "CAST")) nearest = lexem;
         }
         return nearest;
     };
     for (const auto* value = &marker;; value = value->Bracket) {
         const auto &border = *value->Border, &bracket = *value->Bracket;
         const auto [first, end] = GetSumBehind(border);
-        const bool isCall = IsCall(bracket);
+        const auto& comparison = border.Is("AND") ? *border.Border : border;  // or none
+        const bool isCall = IsCall(bracket) && !bracket.Before->Is("CAST", "ZONE");
         const bool isArgument = isCall && value->Before->Is(syOpen, syComma) && value->End->Behind->Is(syClose, syComma);
         const auto* nearest = find(first, end);
-        if (!nearest && border.Code == ComparisonCode) nearest = find(border.Border->Behind, &border);
+        if (!nearest && comparison.Code == ComparisonCode) nearest = find(comparison.Border->Behind, &comparison);
         if (!nearest && end->Code == ComparisonCode) nearest = find(end->Behind, GetSumBehind(*end).second);
         if (!nearest && isArgument) nearest = find(&bracket, bracket.End);
         if (nearest) return PgSQLInfo.NormalizeName(nearest->Text, false, true);

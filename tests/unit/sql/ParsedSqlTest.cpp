@@ -64,6 +64,10 @@ TEST(CommandText, MergesEqualMarkersWhereRowsAreGrouped) {
          "SELECT \"a\" % $1 b, f((t.b::int) + $2), sum(a * c * $3) FROM t GROUP BY t.a % ($1), f(CAST(b AS int) + $2)"},
         {"SELECT least(a, :a), least(b, :a), c || (:a - d), count(*) FILTER (WHERE a = :a) FROM t GROUP BY ROLLUP (c, :a - t.d)",
          "SELECT least(a, $1), least(b, $2), c || ($3 - d), count(*) FILTER (WHERE a = $4) FROM t GROUP BY ROLLUP (c, $3 - t.d)"},
+        {"SELECT a >= :a::date b, c IN (:b, 1) d, round(e, 2) * :a f FROM t GROUP BY a >= :a::date, c IN (:b, 1), round(e, 2) * "
+         ":a",
+         "SELECT a >= $1::date b, c IN ($2, 1) d, round(e, 2) * $3 f FROM t GROUP BY a >= $1::date, c IN ($2, 1), round(e, 2) * "
+         "$3"},
         {"UPDATE t SET a = :a, b = :a, c = (SELECT count(DISTINCT d) FROM u)",
          "UPDATE t SET a = $1, b = $2, c = (SELECT count(DISTINCT d) FROM u)"},
         {"SELECT 1 WHERE a IS DISTINCT FROM :a OR b IS NOT DISTINCT FROM :a",
