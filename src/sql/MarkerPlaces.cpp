@@ -1,7 +1,5 @@
 #include "sql/MarkerPlaces.h"
 
-#include <utility>
-
 #include "runtime/Text.h"
 
 using enum MarkerPlace;
@@ -53,6 +51,11 @@ bool IsPart(const SqlLexem& word) {
     const auto& before = *word.Before;
     const bool isUnit = before.Before->Is("INTERVAL") && word.Is("YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND");
     return isUnit || word.Is("AT", "COLLATE") || before.Is("AT", "TIME", "WITHOUT", "COLLATE") || before.Before->Is("::");
+}
+
+// The comparison to which a border belongs, if any: of a BETWEEN also its AND. Else the border itself.
+const SqlLexem& FindComparison(const SqlLexem& border) {
+    return border.Code == ComparisonCode && border.Is("AND") ? *border.Border : border;
 }
 
 SqlSum GetSumBehind(const SqlLexem& border) {
@@ -211,7 +214,7 @@ private:
     const SqlLexem& FindOther() const {
         const auto* other = value_.Border;
         if (other->Code == ComparisonCode) {
-            other = (other->Is("AND") ? other->Border : other)->Before;
+            other = FindComparison(*other).Before;
             if (other->Code == syClose && IsRow(*other->Bracket)) return FindInRow(*other->Bracket);
             if (value_.HasSeveral && !value_.Border->Is("IN")) return marker_;
             while (other->Is(syClose, syCloseSquare)) other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
@@ -293,7 +296,7 @@ std::string FindNeighbour(const SqlLexem& marker) {
     for (const auto* value = &marker;; value = value->Bracket) {
         const auto &border = *value->Border, &bracket = *value->Bracket;
         const auto [first, end] = GetSumBehind(border);
-        const auto& comparison = border.Is("AND") ? *border.Border : border;  // or none
+        const auto& comparison = FindComparison(border);
         const bool isCall = IsCall(bracket) && !bracket.Before->Is("CAST", "ZONE");
         const bool isArgument = isCall && value->Before->Is(syOpen, syComma) && value->End->Behind->Is(syClose, syComma);
         const auto* nearest = find(first, end);
