@@ -96,8 +96,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     const auto& first = *lexems.begin();
     const bool createsTable = first.Is("CREATE") && (first.Behind->Is("TABLE") || first.Behind->Behind->Is("TABLE"));
     const bool holdsQuery = first.Is("DECLARE", "EXPLAIN") || (createsTable && lexems.Has(kwSelect));
-    TextFacts facts{.Type = FindType(first),
-                    .CallsOnlyKnownFunctions = true,
+    TextFacts facts{.CallsOnlyKnownFunctions = true,
                     .MaySetConfig = Mentions(text, "set_config"),
                     .AddsRows = lexems.Has(kwInsert) || lexems.Has(kwMerge),
                     .IsShow = first.Code == kwShow,
@@ -108,8 +107,10 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     for (const auto& lexem : lexems) {
         const auto& before = *lexem.Before;
         if (lexem.Bracket->Code == lkEnd && before.Is(lkEnd, sySemicolon) && !lexem.Is(lkEnd, sySemicolon)) {
+            const auto type = FindType(lexem);
             facts.HasSeveralStatements = &lexem != &first;
-            facts.AsksForData |= FindType(lexem) == qtCopyIn;
+            if (!facts.HasSeveralStatements) facts.Type = type;
+            facts.AsksForData |= type == qtCopyIn;
             ReadBeginning(lexem, facts);
             facts.SetsSearchPath |= maySetPath && lexem.Is("DO");  // in a block a text is called, too
         }

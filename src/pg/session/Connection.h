@@ -104,7 +104,6 @@ public:
     void FoundRoundedFloats();              // in texts, see PgSession::Floats
     void NoteText(const std::string& sql);  // before it runs: it may have them rounded
     KnownStatements& GetKnownStatements() { return known_->Statements; }
-    ParsedTexts Texts;  // for whoever runs them: nobody else uses it, so it needs no lock of the connection
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
     TPgSQLLargeObjectsAPI& GetLargeObjects() { return known_->LargeObjects; }
     TPgSQLTransaction& GetInternalTransaction() override { return transaction_; }
@@ -126,6 +125,8 @@ public:
     std::int32_t GetProcessID() { return GetProtocol().GetProcessID(); }
 
     std::string GetCurrentSchema();  // where unqualified names are created; asks the server
+
+    ParsedTexts Texts;  // of the program. Whoever reads them sees to it that only one thread does: a running statement needs none
 
     std::function<void(const TPgErrors&)>& OnNotice = ownSession_->Protocol.OnNotice;
     std::function<void(const std::string& channel, std::int32_t processId, const std::string& payload)> OnNotification;

@@ -18,7 +18,7 @@ std::shared_ptr<KnownStatement> KnownStatements::Find(const ParsedSql& sql, Para
         size_ = 0;
     }
     // tags || ? WHERE name <> ? is the same text as with one :tag for both, but may have other types.
-    kinds.insert(kinds.end(), sql.Bound.begin(), sql.Bound.end());
+    if (sql.Params.size() < sql.Bound.size()) kinds.insert(kinds.end(), sql.Bound.begin(), sql.Bound.end());
     auto& known = statements_[sql.Text][kinds];
     if (!known) {
         known = std::make_shared<KnownStatement>();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <utility>
 
@@ -78,18 +79,18 @@ void StatementRun::Forget() const {
 bool StatementRun::FindWayAtOnce() {
     if (!options_.Portal.empty()) return false;
     const bool isBatch = options_.Items > 1;
-    const ParameterTypes none(sql_.Bound.size());
+    const auto hasAny = [](const ParameterTypes& types) { return std::ranges::any_of(types, std::identity()); };
     for (auto& [begin, end, known, types] : ranges_) {
         auto found = types_.FindTypesAtOnce(*known, begin, end);
         // No savepoint protects a batch.
-        const bool mayFail = known->IsNew || (known->Changes != changes_ && (known->DeclaredTypes != none || status_ == 'T'));
+        const bool mayFail = known->IsNew || (known->Changes != changes_ && (hasAny(known->DeclaredTypes) || status_ == 'T'));
         if (!found || (isBatch && mayFail)) return false;
         types = std::move(*found);
     }
     if (!HaveSameColumns()) return false;  // as far as known
     auto& known = GetFirst();
     if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
-        way_.TriesText = ranges_.front().Types != none || types_.MayMissTypes();
+        way_.TriesText = hasAny(ranges_.front().Types) || types_.MayMissTypes();
         way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
     }
     if (result_.WantsTexts) return true;
