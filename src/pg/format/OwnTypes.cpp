@@ -10,6 +10,7 @@
 #include "pg/values/Spelling.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Ref.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -52,6 +53,18 @@ std::uint32_t GetKind(const Variant& value) {
     const auto* object = value.Get<Ref<TSharedObject>>();
     if (!object) return 0;
     return dynamic_cast<const TPgNumeric*>(object->Get()) ? std::uint32_t{oidNumeric} : FindObjectType(**object);
+}
+
+std::uint32_t GetKindOfText(std::string_view text) {
+    std::string form(text);
+    std::ranges::replace_if(form, IsDigit, '0');
+    if (form == "0000-00-00") return OfText | oidDate;
+    if (form == "0000-00-00 00:00" || form == "0000-00-00 00:00:00") return OfText | oidTimeStamp;
+    const auto digits = std::ranges::count(form, '0');
+    constexpr int safe = 9, most = 18;  // of an int4 and an int8
+    if (digits == 0 || digits > most || digits < std::ssize(form) - 1) return 0;
+    if (digits == std::ssize(form) || form[0] == '-') return OfText | (digits <= safe ? oidInt4 : oidInt8);
+    return form.find('.') == form.npos ? 0 : OfText | oidNumeric;
 }
 
 std::uint32_t GetOwnType(std::uint32_t inferredType, std::uint32_t kind, bool isCompared) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "pg/values/TypeCodes.h"
 #include "runtime/Variant.h"
@@ -10,7 +11,11 @@
 std::uint32_t GetKind(const Variant& value);
 inline constexpr std::uint32_t LargeFloat = 1;  // a float8 that is no real and, on some servers, no numeric: 1e39, infinity
 
-constexpr std::uint32_t TypeOfKind(std::uint32_t kind) { return kind == LargeFloat ? std::uint32_t{oidFloat8} : kind; }
+// The same for a text that counts as what it reads as, a number or a date in the server's zone.
+std::uint32_t GetKindOfText(std::string_view text);
+inline constexpr std::uint32_t OfText = 1U << 31;  // beside that type. By itself the text is an item of an array
+
+constexpr std::uint32_t TypeOfKind(std::uint32_t kind) { return kind == LargeFloat ? std::uint32_t{oidFloat8} : kind & ~OfText; }
 
 // The server infers the type of a marker from what stands beside it, and would make a text of 5 beside JSON and a whole number of
 // 2.5 beside an integer. Returns the type to declare instead; 0 when the inferred one does the value no harm.

@@ -35,6 +35,17 @@ bool ReadsAsArray(std::string_view text) {  // {a,b} and [2:3]={a,b}
 
 bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == Moment || place == Operand || place == Alone; }
 
+bool IsMomentOfText(std::uint32_t kind) { return kind == (OfText | oidDate) || kind == (OfText | oidTimeStamp); }
+
+// In a sum without columns only the text itself tells what it is.
+std::uint32_t GetKindInSum(const SqlPlace& place, std::string_view text) {
+    if (!place.IsInSum) return 0;
+    const auto kind = GetKindOfText(text);
+    if (place.Kind == Alone) return kind;
+    const bool hasDays = place.IsBesideConstants && !place.IsBesideHours;  // in an interval, which is added to a moment
+    return hasDays && IsMomentOfText(kind) ? OfText | oidTimeStamp : 0;
+}
+
 std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {
     if (place.IsExact && kind == oidFloat8) return oidNumeric;
     const auto own = TypeOfKind(kind);
@@ -92,14 +103,19 @@ bool StatementTypes::IsLeftToServer(std::size_t param) const {
 
 ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
+    bool hasOthers = false;
     for (std::size_t i = 0; i < kinds.size(); ++i) {
         const auto place = GetPlace(i).Kind;
         const auto& value = GetValue(i, item);
         const bool isStored = place == Column || (place == Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
         const auto* text = value.Get<std::string>();
-        if (text && MayBeItem(i) && !ReadsAsArray(*text)) kinds[i] = oidText;  // None adds nothing to an array
+        if (text && MayBeItem(i) && !ReadsAsArray(*text)) kinds[i] = OfText;  // None adds nothing to an array
+        if (text && kinds[i] == 0) kinds[i] = GetKindInSum(GetPlace(i), *text);
+        hasOthers |= kinds[i] == 0 && GetPlace(i).IsInSum;
     }
+    // What is added to a moment may be an interval.
+    if (hasOthers) std::ranges::replace_if(kinds, IsMomentOfText, 0);
     return kinds;
 }
 
@@ -112,7 +128,7 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     for (std::size_t i = 0; i < types.size(); ++i) {
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
         types[i] = ChooseType(GetPlace(i), kinds[i], type);
-        if (kinds[i] == oidText) types[i] = inferred.empty() ? 0 : ChooseItemType(i, inferred);
+        if (kinds[i] == OfText) types[i] = inferred.empty() ? 0 : ChooseItemType(i, inferred);
         // In :v = '' OR a = :v::int a text may not be read as a number.
         if (kinds[i] == 0 && GetPlace(i).Kind == Cast && markers[sql_.Bound[i]] > 1) types[i] = oidText;
     }
@@ -193,7 +209,7 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
 }
 
 std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
-    const bool isAsked = !sql_.IsQuery() || protocol_.TakesOnlyTexts || std::ranges::count(known.Kinds, oidText) > 0;
+    const bool isAsked = !sql_.IsQuery() || protocol_.TakesOnlyTexts || std::ranges::count(known.Kinds, OfText) > 0;
     if (known.IsNew && (isAsked || !FindInSums(sql_, known.Kinds).empty())) return std::nullopt;
     const auto needsLookUp = [&types = connection_.GetTypes()](auto type) {
         return types.NeedsLookUp(type) || types.NeedsWireType(type);

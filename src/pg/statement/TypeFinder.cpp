@@ -34,6 +34,13 @@ bool IsInList(std::string_view between) {
     return start == between.npos || EqualsNoCase(between.substr(start, end - start), "UNION ALL SELECT");
 }
 
+// Once a text is refused it is like any other.
+ParameterTypes ForgetTexts(ParameterTypes kinds) {
+    std::ranges::replace_if(
+        kinds, [](auto kind) { return (kind & OfText) != 0; }, 0);
+    return kinds;
+}
+
 class TypeFinder {
 public:
     TypeFinder(TextDescriber& describer, const StatementTypes& rules, KnownStatement& known)
@@ -41,11 +48,9 @@ public:
           sql_(describer.Sql),
           rules_(rules),
           known_(known),
-          kinds_(known.Kinds),
+          kinds_(ForgetTexts(known.Kinds)),
           types_(known.DeclaredTypes),
-          accepted_(kinds_.size()) {
-        std::ranges::replace(kinds_, oidText, 0);  // once a text is refused it is like any other
-    }
+          accepted_(kinds_.size()) {}
 
     const ParameterTypes& GetTypes() const { return types_; }  // to be declared
     // Has the text described with these types, or with others in place of those that it refuses.
@@ -87,6 +92,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     if (!refusal) {
         if (const auto description = describer_.TryDescribing(types_)) return *description;
         refusal = describer_.GetRefusal();
+        if (known_.Kinds != kinds_) known_ = rules_.GetUnknown(kinds_);
         DeclareInSums(describer_, known_, true);
         if (types_ != first) return Settle({});
     }
@@ -266,7 +272,7 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
                 continue;
             }
         }
-        statement = rules.GetUnknown(statement.Kinds);
+        statement = rules.GetUnknown(refusal ? ForgetTexts(statement.Kinds) : statement.Kinds);
         const auto refused = statement.DeclaredTypes;
         const auto sure = DeclareInSums(describer, statement, refusal.has_value());
         if (statement.DeclaredTypes != refused) refusal.reset();  // that was about other types
