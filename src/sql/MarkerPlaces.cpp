@@ -123,7 +123,8 @@ private:
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
         return IsCalculated() && !IsBeside("/", "%", "^") &&
-               (IsFactor() || ((IsBesideColumn() || IsCastToMoment()) && !before_.Is("-")));
+               (IsFactor() || value_.Border->Code == AssignmentCode ||
+                ((IsBesideColumn() || IsCastToMoment()) && !before_.Is("-")));
     }
     bool IsBesideColumn() const { return IsStored() || IsBound() || (HasType(other_) && !IsReckoned()); }
     bool IsFactor() const {  // of a column: a * (1 + :a)

@@ -42,8 +42,8 @@ std::uint32_t GetKindInSum(const SqlPlace& place, std::string_view text) {
     if (!place.IsInSum) return 0;
     const auto kind = GetKindOfText(text);
     if (place.Kind == Alone) return kind;
-    const bool hasDays = place.IsBesideConstants && !place.IsBesideHours;  // in an interval, which is added to a moment
-    return hasDays && IsMomentOfText(kind) ? OfText | oidTimeStamp : 0;
+    if (!place.IsBesideConstants) return IsMomentOfText(kind) ? 0 : kind;
+    return IsMomentOfText(kind) && !place.IsBesideHours ? OfText | oidTimeStamp : 0;  // to which an interval is added
 }
 
 std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {

@@ -69,7 +69,6 @@ private:
         auto operator<=>(const Distance&) const = default;
     };
 
-    void AskAboutNames();
     Lists FindLists() const;
     std::map<Distance, ParameterTypes> FindOthers(const EPgError& refusal) const;
     bool IsFloat(std::size_t param) const;
@@ -83,7 +82,6 @@ private:
     ParameterTypes& types_;    // to be declared
     ParameterTypes accepted_;  // those that the text has taken last
     ParameterTypes last_;      // those that were declared then
-    ParameterTypes names_;     // what another marker of the same name tells of a text, 0 for nothing
 };
 
 StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
@@ -98,7 +96,6 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     }
     if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
     known_.WasRefused = true;
-    AskAboutNames();
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
@@ -119,37 +116,6 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     }
     types_ = first;
     return describer_.Describe(types_);
-}
-
-// What :n is in SET day = day + :n WHERE number >= :n, the server tells when one marker stands in both places. A date there tells
-// nothing of a moment here.
-void TypeFinder::AskAboutNames() {
-    names_.assign(kinds_.size(), 0);
-    std::vector<std::size_t> asked;
-    for (std::size_t i = 0; i < kinds_.size(); ++i) {
-        const auto place = rules_.GetPlace(i);
-        const bool isCalculated = (place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Alone) && !place.IsJoined;
-        if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked.push_back(i);
-    }
-    if (asked.empty() || sql_.HasDollarMarkers) return;  // of these another text runs
-    const auto findFirst = [this](std::size_t param) -> std::size_t {
-        return kinds_[param] != 0 ? param : std::ranges::find(sql_.Bound, sql_.Bound[param]) - sql_.Bound.begin();
-    };
-    const PlainStatement statement(sql_.Text, sql_.HasEscapes);
-    std::vector<std::string> markers(statement.ParamCount);
-    auto types = types_;
-    std::ranges::replace(types, oidText, 0);
-    for (std::size_t i = 0; i < types.size(); ++i) {
-        const auto first = findFirst(i);
-        markers[i] = '$' + std::to_string(first + 1);
-        if (first != i) types[i] = oidText;  // it is gone
-    }
-    const auto text = statement.WithValues(markers);
-    const auto answer = describer_.TryDescribing(types, &text);
-    for (const auto param : asked) {
-        const auto type = answer ? answer->ParamTypes[findFirst(param)] : 0;
-        if (type != oidText && type != oidDate && !IsTimeStamp(type)) names_[param] = type;
-    }
 }
 
 // Types that the text has refused are not tried again.
@@ -179,8 +145,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isNaive = kind == oidDate || kind == oidTimeStamp;
     if (!known_.Zone.empty() && rules_.GetPlace(param).IsInSum && isNaive) return type;  // DeclareInSums has found it
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
-    if (kind == 0 && type == names_[param]) return oidText;
-    if (kind == 0 && names_[param] != 0 && type != oidText && type != oidUnknown) return names_[param];
+    if (kind == 0 && type == 0) return rules_.GetPlace(param).IsInSum ? oidInterval : oidText;  // that is added to a date
     if (type == 0) return TypeOfKind(kind);
     return IsFloat(param) ? oidNumeric : oidUnknown;
 }
