@@ -41,9 +41,12 @@ bool IsMomentOfText(std::uint32_t kind) { return kind == (OfText | oidDate) || k
 std::uint32_t GetKindInSum(const SqlPlace& place, std::string_view text) {
     if (!place.IsInSum) return 0;
     const auto kind = GetKindOfText(text);
+    const bool isMoment = IsMomentOfText(kind);
     if (place.Kind == Alone) return kind;
-    if (!place.IsBesideConstants) return IsMomentOfText(kind) ? 0 : kind;
-    return IsMomentOfText(kind) && !place.IsBesideHours ? OfText | oidTimeStamp : 0;  // to which an interval is added
+    if (!place.IsBesideConstants) return isMoment ? 0 : kind;
+    // Beside an interval. Hours are added in the server's zone, and a number is none.
+    if (isMoment) return place.IsBesideHours ? 0 : OfText | oidTimeStamp;
+    return IsNumberType(TypeOfKind(kind)) ? 0 : kind;
 }
 
 std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {

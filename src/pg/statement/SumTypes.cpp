@@ -98,6 +98,7 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
         return oidDate;  // no number is added to a moment
     const auto* type = FindBuiltInType(inferred);
     if ((type && type->Kind == PgBuiltInType::Text) || inferred == oidOid) return 0;  // nothing is added to these
+    if (inferred == oidTime && place.Kind == Operand) return 0;                       // '90 minutes' + interval '8 hours'
     if (inferred == oidFloat4) return oidFloat8;
     return inferred == oidInt2 ? std::uint32_t{oidInt4} : inferred;
 }
@@ -138,9 +139,9 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
     return params;
 }
 
-std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, bool isRefused) {
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, const ParameterTypes& kinds,
+                                                  bool isRefused) {
     const auto& sql = describer.Sql;
-    const auto& kinds = known.Kinds;
     auto& types = known.DeclaredTypes;
     auto asked = FindInSums(sql, kinds, isRefused);
     if (asked.empty()) return std::nullopt;

@@ -24,4 +24,5 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
 
 // Asks the server what these would be in the place of the whole sum, and notes the types to declare and the text to run. Returns
 // its description when that is sure by then: a date and an interval make a moment.
-std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, bool isRefused);
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, const ParameterTypes& kinds,
+                                                  bool isRefused);

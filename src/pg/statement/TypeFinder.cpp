@@ -34,10 +34,10 @@ bool IsInList(std::string_view between) {
     return start == between.npos || EqualsNoCase(between.substr(start, end - start), "UNION ALL SELECT");
 }
 
-// Once a text is refused it is like any other.
-ParameterTypes ForgetTexts(ParameterTypes kinds) {
-    std::ranges::replace_if(
-        kinds, [](auto kind) { return (kind & OfText) != 0; }, 0);
+// Once texts are refused as what they read as, they are like any others.
+ParameterTypes GetKinds(const KnownStatement& known) {
+    auto kinds = known.Kinds;
+    for (auto& kind : kinds) kind = known.WasRefused && (kind & OfText) != 0 ? 0 : kind;
     return kinds;
 }
 
@@ -48,7 +48,7 @@ public:
           sql_(describer.Sql),
           rules_(rules),
           known_(known),
-          kinds_(ForgetTexts(known.Kinds)),
+          kinds_(GetKinds(known)),
           types_(known.DeclaredTypes),
           accepted_(kinds_.size()) {}
 
@@ -90,12 +90,12 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     if (!refusal) {
         if (const auto description = describer_.TryDescribing(types_)) return *description;
         refusal = describer_.GetRefusal();
-        if (known_.Kinds != kinds_) known_ = rules_.GetUnknown(kinds_);
-        DeclareInSums(describer_, known_, true);
+        known_.WasRefused = true;
+        if (auto kinds = GetKinds(known_); kinds != kinds_) types_ = rules_.Choose(kinds_ = std::move(kinds), {});
+        DeclareInSums(describer_, known_, kinds_, true);
         if (types_ != first) return Settle({});
     }
     if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
-    known_.WasRefused = true;
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
@@ -104,7 +104,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
             if (FindInSums(sql_, kinds_).empty()) return *description;
             // As long as the text was refused, the server told nothing of its sums.
             first = types_;
-            DeclareInSums(describer_, known_, false);
+            DeclareInSums(describer_, known_, kinds_, false);
             if (const auto last = describer_.TryDescribing(types_)) return *last;
             break;
         }
@@ -122,7 +122,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
 bool TypeFinder::Accept(const StatementDescription& description) {
     rules_.Interpret(description, known_);
     accepted_ = types_;
-    const auto wanted = rules_.Choose(known_.Kinds, known_.ParamTypes);
+    const auto wanted = rules_.Choose(kinds_, known_.ParamTypes);
     for (std::size_t i = 0; i < types_.size(); ++i) {
         const bool isItem = wanted[i] != 0 && wanted[i] == FindItemType(known_.ParamTypes[i]);  // of a range
         if (types_[i] == 0 || isItem) types_[i] = wanted[i];
@@ -145,7 +145,8 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isNaive = kind == oidDate || kind == oidTimeStamp;
     if (!known_.Zone.empty() && rules_.GetPlace(param).IsInSum && isNaive) return type;  // DeclareInSums has found it
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
-    if (kind == 0 && type == 0) return rules_.GetPlace(param).IsInSum ? oidInterval : oidText;  // that is added to a date
+    const bool isAdded = rules_.GetPlace(param).IsInSum && known_.Kinds[param] == 0;  // to a date, and no number
+    if (kind == 0 && type == 0) return isAdded ? oidInterval : oidText;
     if (type == 0) return TypeOfKind(kind);
     return IsFloat(param) ? oidNumeric : oidUnknown;
 }
@@ -237,9 +238,12 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
                 continue;
             }
         }
-        statement = rules.GetUnknown(refusal ? ForgetTexts(statement.Kinds) : statement.Kinds);
+        statement = rules.GetUnknown(statement.Kinds);
         const auto refused = statement.DeclaredTypes;
-        const auto sure = DeclareInSums(describer, statement, refusal.has_value());
+        statement.WasRefused = refusal.has_value();
+        const auto kinds = GetKinds(statement);
+        statement.DeclaredTypes = rules.Choose(kinds, {});
+        const auto sure = DeclareInSums(describer, statement, kinds, statement.WasRefused);
         if (statement.DeclaredTypes != refused) refusal.reset();  // that was about other types
         finders.emplace_back(describer, rules, statement);
         if (statements.size() == 1 && sure && !finders.back().Accept(*sure)) return describer.GoOnWith(*sure, {});
