@@ -101,10 +101,23 @@ void CarryBytes(TVkVioTcp& socket, TSsh2Channel& channel, std::stop_token stop) 
     if (failure) std::rethrow_exception(failure);
 }
 
+// That a client has left is noticed only a little later. One that connects anew must not be turned away until then.
 void TListRWFlows::Start(std::function<void(std::stop_token stop)> carry) {
-    const std::lock_guard lock(lock_);
-    flows_.remove_if([](const WorkerThread& flow) { return flow.IsFinished(); });
-    if (flows_.size() < most_) flows_.emplace_back(std::move(carry));
+    constexpr int patience = 1000;  // milliseconds
+    constexpr std::chrono::milliseconds pause{5};
+    const Deadline deadline(patience);
+    std::unique_lock lock(lock_);
+    const auto hasRoom = [this] {
+        flows_.remove_if([](const WorkerThread& flow) { return flow.IsFinished(); });
+        return flows_.size() < most_;
+    };
+    while (!hasRoom()) {
+        if (!waits_ || deadline.Left() == 0) return;
+        lock.unlock();
+        std::this_thread::sleep_for(pause);
+        lock.lock();
+    }
+    flows_.emplace_back(std::move(carry));
 }
 
 void TListRWFlows::Clear() {
@@ -176,6 +189,7 @@ TQsSSHPortForwarding::~TQsSSHPortForwarding() {
     ended_.reset();
     if (!connection_->IsInherited())
         for (const auto& address : remoteAddresses_) connection_->CancelRemoteForwarding(address, port_);
+    flows_.StopWaiting();
     servers_.clear();
     TellEnd();
     calls_.End();

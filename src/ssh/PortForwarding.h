@@ -18,12 +18,15 @@ public:
     explicit TListRWFlows(std::size_t most = SIZE_MAX) : most_(most) {}
     ~TListRWFlows() { Clear(); }
 
-    void Start(std::function<void(std::stop_token stop)> carry);  // unless there are too many already: then it is dropped
-    void Clear();                                                 // ends them all and waits for it; not in a forked child
+    // Where there are too many already, it waits a moment for one to end. If none does, the new one is dropped.
+    void Start(std::function<void(std::stop_token stop)> carry);
+    void StopWaiting() { waits_ = false; }  // drops such a new one at once
+    void Clear();                           // ends them all and waits for it; not in a forked child
 
 private:
     const std::size_t most_;
     const ForkMark forkMark_;
+    std::atomic<bool> waits_ = true;
     std::mutex lock_;  // never held while waiting for a thread
     std::list<WorkerThread> flows_;
 };

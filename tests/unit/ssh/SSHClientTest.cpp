@@ -442,6 +442,10 @@ TEST(SSHClient, MakesRoomForNewForwardedConnections) {
         ends = 0;
         const TQsSSHPortForwarding first(client, settings), second(client, settings);
         for (int i = 0; i < 40; ++i) ASSERT_TRUE(isServed(*ConnectTo(first.GetPort()))) << i;
+        {
+            std::vector<std::unique_ptr<TVkVioTcp>> pool;  // whose connections are left all at once, and made anew below
+            for (int i = 0; i < 32; ++i) ASSERT_TRUE(isServed(*pool.emplace_back(ConnectTo(first.GetPort())))) << i;
+        }
         // Those that stay are counted, for each port by itself; also when they have said everything and wait. Ports of the server
         // are its own matter.
         std::vector<std::unique_ptr<TVkVioTcp>> clients;
