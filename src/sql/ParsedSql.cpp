@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "runtime/Text.h"
+#include "sql/Comparisons.h"
 #include "sql/SqlLexems.h"
 
 namespace {
@@ -118,6 +119,8 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
     const SqlLexems lexems(text, markers != SqlMarkers::None, hasEscapes);
     if (markers == SqlMarkers::None) {
         sql.Text = text;
+    } else if (const auto split = mergeByName ? SplitComparisons(text, lexems) : ""; !split.empty()) {
+        return ParseSql(split, mergeByName, markers, hasEscapes);
     } else {
         TextWriter(sql, lexems, mergeByName, markers == SqlMarkers::All).Write(text, lexems, 0);
     }

@@ -60,10 +60,11 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
         --marker;
     }
     if (sql.Text.compare(marker->End, 2, "::") == 0 && !isMisplaced) return message;
-    const auto name = marker->HasName ? ':' + sql.Params[marker->Param] : "?";
+    const bool hasName = std::ranges::find(sql.Markers, marker->Param, &SqlMarker::Param)->HasName;
+    const auto name = hasName ? ':' + sql.Params[marker->Param] : "?";
     const auto number = '$' + std::to_string(marker->Number);
     const auto named = message.find(number);
-    if (named != message.npos && (isMisplaced || marker->HasName)) message.replace(named, number.size(), name);
+    if (named != message.npos && (isMisplaced || hasName)) message.replace(named, number.size(), name);
     if (isMisplaced) return message + ". A value cannot stand for a name or a keyword, only for an expression";
     // What the server has refused already is no advice: a text, and a float, which has been tried as a numeric, too.
     std::string type = GetTypeNameFor(params[marker->Param].GetItemValue(item));
