@@ -30,13 +30,6 @@ bool IsMidnight(const ParsedSql& sql, const ParameterTypes& kinds, std::size_t p
 
 bool IsMoment(std::uint32_t type) { return IsTimeStamp(type) || type == oidDate; }
 
-// Of a function, which may mean it in another way than the column.
-bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
-    const auto& name = *first.Bracket->Before;
-    return first.Before->Is(syOpen, syComma) && end.Is(syClose, syComma) && name.IsWord() && !name.IsKeyword() &&
-           !name.Is("OVERLAPS", "tsrange", "tstzrange");
-}
-
 // Of a time zone: Etc/UTC is UTC.
 std::string_view NameOf(std::string_view zone) { return zone.substr(zone.starts_with("Etc/") ? 4 : 0); }
 
@@ -51,8 +44,7 @@ std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& param
         const std::size_t param = marker.Number - 1;
         if (!params.contains(param)) continue;
         const auto [first, end] = FindSum(lexems.FindAt(marker.Start), zone.empty());
-        const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
-        if (isInAnother || (zone.empty() && IsArgument(*first, *end))) continue;
+        if (first->Start < copied) continue;  // a + (:b * c) + :d
         text.append(sql.Text, copied, first->Start - copied);
         copied = end->Before->Start + end->Before->Text.size();
         const auto sum = sql.Text.substr(first->Start, copied - first->Start);
