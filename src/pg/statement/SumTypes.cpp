@@ -19,13 +19,10 @@ using enum MarkerPlace;
 namespace {
 
 // Whether a date is the moment with which it begins. In :a + '1 month' it must be, for to a date one adds days as well.
-bool IsMidnight(const ParsedSql& sql, const ParameterTypes& kinds, std::size_t param, bool isRefused) {
-    const auto& place = sql.Places[param];
-    if (kinds[param] != oidDate || !place.IsInSum) return false;
-    if (!isRefused || place.IsBesideConstants) return place.IsBesideText;
-    bool hasText = place.IsBesideText;
+bool IsMidnight(const ParsedSql& sql, const ParameterTypes& kinds, std::size_t param) {
+    bool hasText = sql.Places[param].IsBesideText;
     for (std::size_t i = 0; i < kinds.size(); ++i) hasText |= kinds[i] == 0 && sql.Places[i].IsInSum;  // :a + :b
-    return hasText;
+    return hasText && kinds[param] == oidDate;
 }
 
 bool IsMoment(std::uint32_t type) { return IsTimeStamp(type) || type == oidDate; }
@@ -122,9 +119,7 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
             if (place.IsInSum ? isAsked : place.IsLikeValue && isCompared && isRefused) params.insert(i);
         } else if (IsMoment(kinds[i]) && (place.IsInSum || place.IsLikeValue || (place.Kind == Operand && place.IsDifference))) {
             const bool isNaive = kinds[i] != oidTimeStampTZ;
-            const bool isLocal = hasLocal && isIn(i, oidTimeStampTZ);
-            const bool isMidnight = IsMidnight(sql, kinds, i, isRefused) && isIn(i, oidTimeStamp);
-            if (isNaive ? isLocal || isMidnight : hasClock || stored.contains(name)) params.insert(i);
+            if (isNaive ? hasLocal || IsMidnight(sql, kinds, i) : hasClock || stored.contains(name)) params.insert(i);
         }
     }
     return params;
@@ -178,7 +173,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         const bool hasDays = isNaive && place.IsInSum && !place.IsBesideHours && others.contains(param);
         const bool isReckoned = hasDays && (kind == oidDate || !isSameZone);  // else as the server does it
         auto type = isReckoned ? kind : ChooseType(place, kind, inferred[param]);
-        if (isReckoned && IsMidnight(sql, kinds, param, isRefused)) type = oidTimeStamp;
+        if (isReckoned && IsMidnight(sql, kinds, param)) type = oidTimeStamp;
         if (hasDays && inferred[param] == oidTimeStampTZ) local.insert(param);
         if (type != 0) types[param] = type;
     }
