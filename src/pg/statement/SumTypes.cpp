@@ -87,7 +87,6 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
         return oidDate;  // no number is added to a moment
     const auto* type = FindBuiltInType(inferred);
     if ((type && type->Kind == PgBuiltInType::Text) || inferred == oidOid) return 0;  // nothing is added to these
-    if (inferred == oidFloat4) return oidFloat8;
     return inferred == oidInt2 ? std::uint32_t{oidInt4} : inferred;
 }
 
@@ -145,8 +144,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     };
     auto sums = asked;
     std::erase_if(sums, [&](auto param) {  // a difference of moments is none
-        const auto& place = sql.Places[param];
-        return kinds[param] != 0 && place.IsDifference && !place.IsLikeValue;
+        return kinds[param] != 0 && sql.Places[param].IsDifference;
     });
     auto description = ask(types, sums);
     bool isClear = description.has_value();
@@ -161,7 +159,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
 
     auto& inferred = description->ParamTypes;
     for (const auto& [param, other] : others) {
-        if (kinds[param] != 0 || !sql.Places[param].IsInSum) inferred[param] = inferred[other];
+        if (kinds[param] != 0) inferred[param] = inferred[other];
     }
     const auto zone = GetLocalZone();
     const bool isSameZone = NameOf(zone) == NameOf(describer.GetProtocol().GetParameterStatus("TimeZone"));
@@ -170,22 +168,20 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         const auto& place = sql.Places[param];
         const auto kind = kinds[param];
         const bool isNaive = kind == oidDate || kind == oidTimeStamp;
-        const bool hasDays = isNaive && place.IsInSum && !place.IsBesideHours && others.contains(param);
+        const bool hasDays = isNaive && place.IsInSum && !place.IsBesideHours;
         const bool isReckoned = hasDays && (kind == oidDate || !isSameZone);  // else as the server does it
-        auto type = isReckoned ? kind : ChooseType(place, kind, inferred[param]);
-        if (isReckoned && IsMidnight(sql, kinds, param)) type = oidTimeStamp;
+        types[param] = isReckoned ? kind : ChooseType(place, kind, inferred[param]);
+        if (isReckoned && IsMidnight(sql, kinds, param)) types[param] = oidTimeStamp;
         if (hasDays && inferred[param] == oidTimeStampTZ) local.insert(param);
-        if (type != 0) types[param] = type;
     }
     known.Zone = local.empty() ? "" : zone;
     known.Text = local.empty() || isSameZone ? "" : ReplaceSums(sql, local, others, describer.GetServerZone(zone));
     describer.Use(known);
     for (const auto param : asked) {
-        const auto type = types[param];
         const auto& place = sql.Places[param];
-        const bool isSure = type == oidDate || IsNumberType(type) || (IsTimeStamp(type) && place.Kind == Operand);
-        const bool isSame = type == inferred[param] || (type == 0 && place.Kind == Expression);
-        isClear &= place.IsInSum && sums.contains(param) ? place.IsBesideConstants && isSure : isSame;
+        const auto type = types[param];
+        const bool isSure = IsMoment(type) || IsNumberType(type), isSame = type == inferred[param] || type == 0;
+        isClear &= place.IsInSum ? place.IsBesideConstants && isSure : isSame;
     }
     for (std::size_t i = 0; i < types.size(); ++i) {
         isClear &= types[i] != 0 || declared[i] != oidText;  // which was gone
