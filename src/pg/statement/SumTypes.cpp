@@ -19,9 +19,11 @@ using enum MarkerPlace;
 namespace {
 
 // Whether a date is the moment with which it begins. In :a + '1 month' it must be, for to a date one adds days as well.
-bool IsMidnight(const ParsedSql& sql, const ParameterTypes& kinds, std::size_t param) {
-    bool hasText = sql.Places[param].IsBesideText;
-    for (std::size_t i = 0; i < kinds.size(); ++i) hasText |= kinds[i] == 0 && sql.Places[i].IsInSum;  // :a + :b
+bool IsMidnight(const ParsedSql& sql, const ParameterTypes& kinds, std::size_t param, bool isRefused) {
+    const auto& place = sql.Places[param];
+    const bool mayHaveText = isRefused && !place.IsBesideConstants;  // :a + :b
+    bool hasText = place.IsBesideText;
+    for (std::size_t i = 0; i < kinds.size(); ++i) hasText |= mayHaveText && kinds[i] == 0 && sql.Places[i].IsInSum;
     return hasText && kinds[param] == oidDate;
 }
 
@@ -118,7 +120,7 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
             if (place.IsInSum ? isAsked : place.IsLikeValue && isCompared && isRefused) params.insert(i);
         } else if (IsMoment(kinds[i]) && (place.IsInSum || place.IsLikeValue || (place.Kind == Operand && place.IsDifference))) {
             const bool isNaive = kinds[i] != oidTimeStampTZ;
-            if (isNaive ? hasLocal || IsMidnight(sql, kinds, i) : hasClock || stored.contains(name)) params.insert(i);
+            if (isNaive ? hasLocal || IsMidnight(sql, kinds, i, isRefused) : hasClock || stored.contains(name)) params.insert(i);
         }
     }
     return params;
@@ -171,7 +173,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         const bool hasDays = isNaive && place.IsInSum && !place.IsBesideHours;
         const bool isReckoned = hasDays && (kind == oidDate || !isSameZone);  // else as the server does it
         types[param] = isReckoned ? kind : ChooseType(place, kind, inferred[param]);
-        if (isReckoned && IsMidnight(sql, kinds, param)) types[param] = oidTimeStamp;
+        if (isReckoned && IsMidnight(sql, kinds, param, isRefused)) types[param] = oidTimeStamp;
         if (hasDays && inferred[param] == oidTimeStampTZ) local.insert(param);
     }
     known.Zone = local.empty() ? "" : zone;
