@@ -43,9 +43,7 @@ public:
           known_(known),
           kinds_(known.Kinds),
           types_(known.DeclaredTypes),
-          accepted_(kinds_.size()) {
-        std::ranges::replace(kinds_, oidText, 0);  // once a text is refused it is like any other
-    }
+          accepted_(kinds_.size()) {}
 
     const ParameterTypes& GetTypes() const { return types_; }  // to be declared
     // Has the text described with these types, or with others in place of those that it refuses.
@@ -60,7 +58,6 @@ private:
         int Unlikeliness;
         bool IsBeforeCall;
         std::size_t Characters;
-        bool IsBefore;
         auto operator<=>(const Distance&) const = default;
     };
 
@@ -74,7 +71,7 @@ private:
     const ParsedSql& sql_;
     const StatementTypes& rules_;
     KnownStatement& known_;
-    ParameterTypes kinds_;
+    const ParameterTypes& kinds_;
     ParameterTypes& types_;    // to be declared
     ParameterTypes accepted_;  // those that the text has taken last
     ParameterTypes last_;      // those that were declared then
@@ -121,8 +118,8 @@ void TypeFinder::AskAboutNames() {
     names_.assign(kinds_.size(), 0);
     std::vector<std::size_t> asked;
     for (std::size_t i = 0; i < kinds_.size(); ++i) {
-        const auto place = rules_.GetPlace(i);
-        const bool isCalculated = (place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Alone) && !place.IsJoined;
+        const auto place = rules_.GetPlace(i).Kind;
+        const bool isCalculated = place == MarkerPlace::Operand || place == MarkerPlace::Alone;
         if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked.push_back(i);
     }
     if (asked.empty() || sql_.HasDollarMarkers) return;  // of these another text runs
@@ -185,14 +182,12 @@ TypeFinder::Lists TypeFinder::FindLists() const {
     int number = 0, column = 0;
     bool hasColumns = false;
     std::size_t end = 0;  // of the marker before
-    MarkerPlace last{};
     for (const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const std::size_t param = marker.Number - 1;
-        const auto place = rules_.GetPlace(param).Kind;
         const auto between = std::string_view(sql_.Text).substr(end, marker.Start - end);
         end = marker.End;
-        if (std::exchange(last, place) != place || !IsInList(between)) {
+        if (!IsInList(between)) {
             ++number;
             hasColumns = !rules_.IsLeftToServer(param) && !between.ends_with('[');
         }
@@ -208,8 +203,7 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
     const auto isAbout = [&](std::string_view type) { return message.find(type) != message.npos; };
     const bool isAboutFloats = isAbout("double precision"), isAboutWhole = isAbout("integer") || isAbout("bigint");
     const auto findMarker = [&](int number) { return std::ranges::find(sql_.Markers, number, &SqlMarker::Number); };
-    auto place = CutToCharacters(sql_.Text, std::max(refusal.Position, 1) - 1).size();
-    if (const auto untyped = findMarker(FindUntyped(refusal)); untyped != sql_.Markers.end()) place = untyped->Start;
+    const auto place = CutToCharacters(sql_.Text, std::max(refusal.Position, 1) - 1).size();
     const bool isOperator = refusal.ErrorCode != "42804";          // or a function
     const bool isCall = isOperator && IsLetter(sql_.Text[place]);  // which takes what stands behind its name
 
@@ -226,9 +220,8 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
         const auto start = findMarker(static_cast<int>(param) + 1)->Start;
         if (start == place) rank = -1;
         const auto characters = std::max(start, place) - std::min(start, place);
-        auto& types = others[{rank, isCall && start < place, characters, start < place}] = types_;
-        for (const auto each : params)
-            types[each] = all[each] = isAboutFloats && IsFloat(each) ? std::uint32_t{oidNumeric} : GetNext(each);
+        auto& types = others[{rank, isCall && start < place, characters}] = types_;
+        for (const auto each : params) types[each] = all[each] = GetNext(each);
     }
     // When none of them is enough, as in (code, day) IN ((5, :a), (6, :b)).
     others[{.Unlikeliness = 3}] = all;
