@@ -160,16 +160,13 @@ private:
         int markers = 0;
         std::string units;  // '1 month', '1' MONTH or months => 1
         place.IsBesideConstants = true;
-        place.IsLikeColumn = IsName(other_) && other_.Bracket == end->Bracket;
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-            const bool changesType = ChangesType(*lexem);
             const bool isConstant = !lexem->IsWord() || (!isFactor && lexem->Is("INTERVAL"));
             const bool isUnit = lexem->Code == lkString || lexem->Before->Code == lkString || lexem->Behind->Is("=>");
             markers += lexem->Code == MarkerCode;
             if (isUnit) units += LowerAscii(lexem->Text);
             place.IsBesideText |= lexem->Code == lkString && !lexem->Before->IsWord();
-            place.IsBesideConstants &= isConstant && !changesType && markers <= 1;
-            place.IsLikeColumn &= !changesType || lexem->Bracket != marker_.Bracket;
+            place.IsBesideConstants &= isConstant && !ChangesType(*lexem) && markers <= 1;
         }
         const auto mentions = [&](auto... names) { return ((units.find(names) != units.npos) || ...); };
         place.IsBesideHours = mentions(":", "hour", "min", "sec") && !mentions("day", "week", "mon", "year");

@@ -632,7 +632,8 @@ class ParameterTypeTest(DatabaseTest):
                  ("round(price * (1 + :v), 2) = 8.03 AND price * :v < 1", "0.07", True), ("price BETWEEN :v AND :v + length(code)", "6.9", True),
                  ("(SELECT last > :v * 119 / 100 FROM (SELECT 117.5 AS last) l)", "99", True), ("day - date '2024-03-01' = ?", 8, True),
                  ("NOT :v BETWEEN day AND sold AND :v >= day", text + " 15:00", True), ("? IN (price, code)", "7", True),
-                 ("day = CASE WHEN day >= :v THEN :v END", text, True), ("sold > CASE WHEN day <= :v THEN :v END", text + " 10:00", True)]
+                 ("day = CASE WHEN day >= :v THEN :v END", text, True), ("sold > CASE WHEN day <= :v THEN :v END", text + " 10:00", True),
+                 ("day BETWEEN :v AND :v + '1 month'", day, True), ("sold < date(:v + 7)::timestamp", text, True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
             cursor = connection.cursor()
@@ -658,7 +659,8 @@ class ParameterTypeTest(DatabaseTest):
         self.assertEqual(self.fetch("SELECT day - sold::date FROM sales"), 8)
         several = "SELECT price * :price = 8.925 AND doc ->> 'group' <> :n AND code = coalesce(:n, code) AND code = ANY(ARRAY[:n, '8']) FROM sales"
         self.assertIs(self.fetch(several, {"price": 1.19, "n": 7}), True)
-        self.assertEqual(self.fetch("SELECT coalesce(:n, code) FROM sales WHERE day < :day + 30", {"n": 12, "day": day}), "12")
+        month = "SELECT coalesce(:n, code) FROM sales WHERE day < :day + 30 AND price < :price * 2"
+        self.assertEqual(self.fetch(month, {"n": 12, "day": day, "price": "9.99"}), "12")
         names = "SELECT name FROM sales JOIN (VALUES (?, ?), (?, ?)) v(code, name) USING (code) WHERE date_trunc('day', day) > ?"
         self.assertEqual(self.fetch(names, (7, "tea", 8, "ink", day)), "tea")
         self.assertEqual([self.fetch("SELECT count(*) FROM pg_class WHERE oid = :v", (oid,)) for oid in (1259, -1, -1)], [1, 0, 0])

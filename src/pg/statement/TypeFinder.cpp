@@ -65,7 +65,6 @@ private:
         int Unlikeliness;
         bool IsBeforeCall;
         std::size_t Characters;
-        bool IsBefore;
         auto operator<=>(const Distance&) const = default;
     };
 
@@ -157,14 +156,12 @@ TypeFinder::Lists TypeFinder::FindLists() const {
     int number = 0, column = 0;
     bool hasColumns = false;
     std::size_t end = 0;  // of the marker before
-    MarkerPlace last{};
     for (const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const std::size_t param = marker.Number - 1;
-        const auto place = rules_.GetPlace(param).Kind;
         const auto between = std::string_view(sql_.Text).substr(end, marker.Start - end);
         end = marker.End;
-        if (std::exchange(last, place) != place || !IsInList(between)) {
+        if (!IsInList(between)) {
             ++number;
             hasColumns = !rules_.IsLeftToServer(param) && !between.ends_with('[');
         }
@@ -180,8 +177,7 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
     const auto isAbout = [&](std::string_view type) { return message.find(type) != message.npos; };
     const bool isAboutFloats = isAbout("double precision"), isAboutWhole = isAbout("integer") || isAbout("bigint");
     const auto findMarker = [&](int number) { return std::ranges::find(sql_.Markers, number, &SqlMarker::Number); };
-    auto place = CutToCharacters(sql_.Text, std::max(refusal.Position, 1) - 1).size();
-    if (const auto untyped = findMarker(FindUntyped(refusal)); untyped != sql_.Markers.end()) place = untyped->Start;
+    const auto place = CutToCharacters(sql_.Text, std::max(refusal.Position, 1) - 1).size();
     const bool isOperator = refusal.ErrorCode != "42804";          // or a function
     const bool isCall = isOperator && IsLetter(sql_.Text[place]);  // which takes what stands behind its name
 
@@ -198,9 +194,8 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
         const auto start = findMarker(static_cast<int>(param) + 1)->Start;
         if (start == place) rank = -1;
         const auto characters = std::max(start, place) - std::min(start, place);
-        auto& types = others[{rank, isCall && start < place, characters, start < place}] = types_;
-        for (const auto each : params)
-            types[each] = all[each] = isAboutFloats && IsFloat(each) ? std::uint32_t{oidNumeric} : GetNext(each);
+        auto& types = others[{rank, isCall && start < place, characters}] = types_;
+        for (const auto each : params) types[each] = all[each] = GetNext(each);
     }
     // When none of them is enough, as in (code, day) IN ((5, :a), (6, :b)).
     others[{.Unlikeliness = 3}] = all;
