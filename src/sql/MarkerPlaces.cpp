@@ -222,7 +222,6 @@ private:
         }
         other = other->Next;
         if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : marker_;
-        if (other->Is("IN")) return marker_;
         if (IsRow(*other->Behind)) return FindInRow(*other->Behind);
         if (value_.HasSeveral) return marker_;
         do other = other->Behind;

@@ -112,7 +112,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"SELECT 1 WHERE a IN (SELECT :a UNION SELECT :b) AND b IN (:c)", "--x"},
         {"SELECT set, a = :a, b * (:b), (:c) / b FROM t", "xoo"},
         {"UPDATE t SET a = :a IS NULL, b = :b IN (1, 2), c = :c BETWEEN 1 AND 2 WHERE d < :d + interval '1 day' AND e < :e + 1",
-         "a-xol"},
+         "axxol"},
         {"UPDATE t SET a = :a::timestamp with time zone, b = :b; INSERT INTO t WITH w AS (SELECT 1) SELECT :c", "tcc"},
         {"SELECT CASE WHEN a THEN :a * b ELSE :b END, f(a::timestamp with time zone, :c), concat(a, insert, :d)", "o-fa"},
         {"INSERT INTO t SELECT (a, b) = (:a, :b), :c FROM s ORDER BY a OFFSET 1; SELECT ROW(a, :d)", "xxcl"},
