@@ -41,8 +41,10 @@ const SqlLexem& FindChoice(const SqlLexem& value) {
 // The first of the brackets that are only around a marker, if any: (:a) is still the marker, ROW(:a) a row.
 const SqlLexem& WithBrackets(const SqlLexem& marker) {
     const auto* first = &marker;
-    const auto isInside = [&](const SqlLexem& bracket) { return bracket.Code == syOpen && bracket.End == first->End->Behind; };
-    while (isInside(*first->Before) && !first->Before->HasSeveral && !IsCall(*first->Before)) first = first->Before;
+    const auto isAround = [&](const SqlLexem& bracket) {
+        return bracket.End == first->End->Behind && !bracket.HasSeveral && !IsCall(bracket);
+    };
+    while (isAround(*first->Before)) first = first->Before;
     return *first;
 }
 
@@ -104,9 +106,7 @@ private:
         if (behind_.IsBorder() && IsStored()) return Column;
         if (HasType(other_)) return IsReckoned() ? Argument : Compared;
         if (behind_.Is("IS") && other_.Is("NULL")) return Anything;
-        const bool isWhole = behind_.IsBorder() && (before_.IsBorder() || before_.Is(syOpen, syOpenSquare));
-        const bool isInRow = value_.HasSeveral && (value_.Border->Is(ComparisonCode) || value_.Border->Next->Is(ComparisonCode));
-        if (!isWhole || isInRow) return Expression;
+        if (value_.Border->Is(ComparisonCode) || value_.Border->Next->Is(ComparisonCode)) return Expression;
         return IsListed() ? Alone : FindArgument();
     }
 
@@ -260,8 +260,7 @@ private:
         const auto &bracket = *marker_.Bracket, &name = FindFunction(bracket);
         const bool isItem = bracket.Code != kwCase || before_.Is(kwThen, kwElse);
         if (IsChoice(bracket) || name.Is("ARRAY")) return isItem && !bracket.HasTypes ? Alone : Expression;
-        if (name.Is("nullif") && behind_.Behind->Is("''")) return Cast;  // to a text
-        if (bracket.Code != syOpen || name.Is("in", "any", "some", "nullif", "over", "tsrange", "tstzrange")) return Expression;
+        if (name.Is("nullif")) return behind_.Behind->Is("''") ? Cast : Expression;  // to a text
         if (name.Is("concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
                     "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg")) {
             return Anything;

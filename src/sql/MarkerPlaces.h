@@ -16,7 +16,7 @@ enum class MarkerPlace : std::uint8_t {
     Operand,     // a + :a, a || :a
     Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone
     Moment,      // the same where a text can only be a moment: date_trunc('month', :a), extract(dow FROM :a)
-    Expression,  // any other part of one: coalesce(a, :a), :a = :b, a @> :a, tsrange(:a, :b)
+    Expression,  // any other part of one: coalesce(a, :a), nullif(a, :a), :a = :b, a @> :a
 };
 
 struct SqlPlace {

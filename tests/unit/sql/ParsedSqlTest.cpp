@@ -94,7 +94,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"INSERT INTO t SELECT :a FROM x UNION SELECT :b", "--"},
         {"INSERT INTO t SELECT * FROM (VALUES (:a)) v", "l"},
         {"UPDATE t SET a = :a, b[:b] = :c, d = :d = :e, f = (SELECT 1 WHERE x = :f UNION SELECT 2), g = :g WHERE h = :h",
-         "c-c--xcx"},
+         "cfc--xcx"},
         {"UPDATE t SET (a, b) = (:a, 2 * :b), (c, d) = ROW(:c, :d), e = f(:e) FROM x", "clccf"},
         {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET b = :b, c = t.c + :c WHERE t.a = :a", "ccox"},
         {"MERGE INTO t USING x ON x.a = :a WHEN MATCHED THEN UPDATE SET b = :b WHEN NOT MATCHED THEN INSERT VALUES (:c)", "xcc"},
