@@ -159,7 +159,6 @@ private:
         int markers = 0;
         std::string units;  // '1 month', '1' MONTH or months => 1
         place.IsBesideConstants = true;
-        place.IsLikeColumn = IsName(other_) && other_.Bracket == end->Bracket;
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
             const bool changesType = ChangesType(*lexem);
             const bool isConstant = !lexem->IsWord() || (!isFactor && lexem->Is("INTERVAL"));
@@ -168,7 +167,6 @@ private:
             if (isUnit) units += LowerAscii(lexem->Text);
             place.IsBesideText |= lexem->Code == lkString && !lexem->Before->IsWord();
             place.IsBesideConstants &= isConstant && !changesType && markers <= 1;
-            place.IsLikeColumn &= !changesType || lexem->Bracket != marker_.Bracket;
         }
         const auto mentions = [&](auto... names) { return ((units.find(names) != units.npos) || ...); };
         place.IsBesideHours = mentions(":", "hour", "min", "sec") && !mentions("day", "week", "mon", "year");
@@ -221,7 +219,7 @@ private:
             return *other;
         }
         other = other->Next;
-        if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : marker_;
+        if (other->Code != ComparisonCode) return marker_;
         if (IsRow(*other->Behind)) return FindInRow(*other->Behind);
         if (value_.HasSeveral) return marker_;
         do other = other->Behind;

@@ -28,7 +28,6 @@ struct SqlPlace {
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
     bool IsBesideText = false;       // without a type: a < :a + '1 month'
     bool IsBesideHours = false;      // or minutes, but no days or months: a < :a + interval '2 hours'
-    bool IsLikeColumn = false;       // the sum is compared with a column: a < :a + b
     bool IsLikeValue = false;        // meant as if it stood beside a column: a < coalesce(:a, :b), and each bound
     bool IsBound = false;            // of a period or range: (a, b) OVERLAPS (:a, coalesce(:b, 'infinity')), tstzrange(:a, :b)
 };

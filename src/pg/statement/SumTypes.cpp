@@ -126,7 +126,7 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
         const int name = sql.Bound[i];
         if (kinds[i] == 0) {
             const bool isCompared = compared.contains(name);
-            const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && isCompared);
+            const bool isAsked = place.IsBesideConstants || isRefused || isCompared;
             if (place.IsInSum ? isAsked : place.IsLikeValue && isCompared && isRefused) params.insert(i);
         } else if (IsMoment(kinds[i]) && (place.IsInSum || place.IsLikeValue || (place.Kind == Operand && place.IsDifference))) {
             const bool isNaive = kinds[i] != oidTimeStampTZ;
