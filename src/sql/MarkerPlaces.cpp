@@ -88,7 +88,7 @@ public:
         place.IsDifference = IsDifference();
         place.IsJoined = IsJoined();
         place.IsBound = IsBound();
-        place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsChosen() && IsBesideColumn());
+        place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsBesideColumn());
         if (place.IsInSum) ReadSum(place);
         return place;
     }
@@ -228,17 +228,14 @@ private:
     }
 
     // In (a, b) < (:a, :b) it is the one at the same place. No other one tells a type in (a, :b) = (SELECT ...) and a = ROW(:a).
-    bool IsRow(const SqlLexem& other) const {
-        return &value_ != &choice_ && other.Code == syOpen && other.HasSeveral && !IsCall(other);
-    }
+    bool IsRow(const SqlLexem& other) const { return &value_ != &choice_ && other.HasSeveral && !IsCall(other); }
     const SqlLexem& FindInRow(const SqlLexem& row) const {
         int commas = 0;
-        for (const auto* mine = choice_.Border; mine->Code != lkEnd && mine != choice_.Bracket; mine = mine->Border)
-            commas += mine->Code == syComma;
+        for (const auto* mine = choice_.Border; mine != choice_.Bracket; mine = mine->Border) commas += mine->Code == syComma;
         const auto* other = &row;
         for (; commas > 0 && other->Code != lkEnd; other = other->Next) commas -= other->Next->Code == syComma;
         other = other->Behind;
-        while (!HasType(*other) && !other->Is(MarkerCode, syComma, syClose, lkEnd)) other = other->Behind;
+        while (!HasType(*other) && !other->Is(syComma, syClose, lkEnd)) other = other->Behind;
         return *other;
     }
 
