@@ -41,8 +41,10 @@ const SqlLexem& FindChoice(const SqlLexem& value) {
 // The first of the brackets that are only around a marker, if any: (:a) is still the marker, ROW(:a) a row.
 const SqlLexem& WithBrackets(const SqlLexem& marker) {
     const auto* first = &marker;
-    const auto isInside = [&](const SqlLexem& bracket) { return bracket.Code == syOpen && bracket.End == first->End->Behind; };
-    while (isInside(*first->Before) && !first->Before->HasSeveral && !IsCall(*first->Before)) first = first->Before;
+    const auto isAround = [&](const SqlLexem& bracket) {
+        return bracket.End == first->End->Behind && !bracket.HasSeveral && !IsCall(bracket);
+    };
+    while (isAround(*first->Before)) first = first->Before;
     return *first;
 }
 
@@ -83,10 +85,11 @@ public:
         SqlPlace place{FindKind()};
         place.IsExact = IsExact(place.Kind);
         place.IsInSum = IsInSum();
+        place.IsAdded = IsBeside("+") || before_.Is("-");
         place.IsDifference = IsDifference();
         place.IsJoined = IsJoined();
         place.IsBound = IsBound();
-        place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsChosen() && IsBesideColumn());
+        place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsBesideColumn());
         if (place.IsInSum) ReadSum(place);
         return place;
     }
@@ -104,9 +107,7 @@ private:
         if (behind_.IsBorder() && IsStored()) return Column;
         if (HasType(other_)) return IsReckoned() ? Argument : Compared;
         if (behind_.Is("IS") && other_.Is("NULL")) return Anything;
-        const bool isWhole = behind_.IsBorder() && (before_.IsBorder() || before_.Is(syOpen, syOpenSquare));
-        const bool isInRow = value_.HasSeveral && (value_.Border->Is(ComparisonCode) || value_.Border->Next->Is(ComparisonCode));
-        if (!isWhole || isInRow) return Expression;
+        if (value_.Border->Is(ComparisonCode) || value_.Border->Next->Is(ComparisonCode)) return Expression;
         return IsListed() ? Alone : FindArgument();
     }
 
@@ -123,8 +124,7 @@ private:
     // A quotient of texts is none: that is one of integers, as it is of constants.
     bool IsInSum() const {
         return IsCalculated() && !IsBeside("/", "%", "^") &&
-               (IsFactor() || value_.Border->Code == AssignmentCode ||
-                ((IsBesideColumn() || IsCastToMoment()) && !before_.Is("-")));
+               (IsFactor() || ((IsBesideColumn() || IsCastToMoment()) && !before_.Is("-")));
     }
     bool IsBesideColumn() const { return IsStored() || IsBound() || (HasType(other_) && !IsReckoned()); }
     bool IsFactor() const {  // of a column: a * (1 + :a)
@@ -219,8 +219,7 @@ private:
             return *other;
         }
         other = other->Next;
-        if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : marker_;
-        if (other->Is("IN")) return marker_;
+        if (other->Code != ComparisonCode) return marker_;
         if (IsRow(*other->Behind)) return FindInRow(*other->Behind);
         if (value_.HasSeveral) return marker_;
         do other = other->Behind;
@@ -229,17 +228,14 @@ private:
     }
 
     // In (a, b) < (:a, :b) it is the one at the same place. No other one tells a type in (a, :b) = (SELECT ...) and a = ROW(:a).
-    bool IsRow(const SqlLexem& other) const {
-        return &value_ != &choice_ && other.Code == syOpen && other.HasSeveral && !IsCall(other);
-    }
+    bool IsRow(const SqlLexem& other) const { return &value_ != &choice_ && other.HasSeveral && !IsCall(other); }
     const SqlLexem& FindInRow(const SqlLexem& row) const {
         int commas = 0;
-        for (const auto* mine = choice_.Border; mine->Code != lkEnd && mine != choice_.Bracket; mine = mine->Border)
-            commas += mine->Code == syComma;
+        for (const auto* mine = choice_.Border; mine != choice_.Bracket; mine = mine->Border) commas += mine->Code == syComma;
         const auto* other = &row;
         for (; commas > 0 && other->Code != lkEnd; other = other->Next) commas -= other->Next->Code == syComma;
         other = other->Behind;
-        while (!HasType(*other) && !other->Is(MarkerCode, syComma, syClose, lkEnd)) other = other->Behind;
+        while (!HasType(*other) && !other->Is(syComma, syClose, lkEnd)) other = other->Behind;
         return *other;
     }
 
@@ -259,8 +255,7 @@ private:
         const auto &bracket = *marker_.Bracket, &name = FindFunction(bracket);
         const bool isItem = bracket.Code != kwCase || before_.Is(kwThen, kwElse);
         if (IsChoice(bracket) || name.Is("ARRAY")) return isItem && !bracket.HasTypes ? Alone : Expression;
-        if (name.Is("nullif") && behind_.Behind->Is("''")) return Cast;  // to a text
-        if (bracket.Code != syOpen || name.Is("in", "any", "some", "nullif", "over", "tsrange", "tstzrange")) return Expression;
+        if (name.Is("nullif")) return behind_.Behind->Is("''") ? Cast : Expression;  // to a text
         if (name.Is("concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
                     "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg")) {
             return Anything;

@@ -39,7 +39,6 @@ bool IsMomentOfText(std::uint32_t kind) { return kind == (OfText | oidDate) || k
 
 // In a sum without columns only the text itself tells what it is.
 std::uint32_t GetKindInSum(const SqlPlace& place, std::string_view text) {
-    if (!place.IsInSum) return 0;
     const auto kind = GetKindOfText(text);
     const bool isMoment = IsMomentOfText(kind);
     if (place.Kind == Alone) return kind;
@@ -104,6 +103,12 @@ bool StatementTypes::IsLeftToServer(std::size_t param) const {
     return place == Column || place == Cast || place == Compared;
 }
 
+// What day + :a is, the server does not say. But where :a stands elsewhere, too, a program may expect that.
+bool StatementTypes::IsAdded(std::size_t param) const {
+    const auto place = GetPlace(param);
+    return place.IsInSum || (place.IsAdded && std::ranges::count(sql_.Bound, sql_.Bound[param]) > 1);
+}
+
 ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
     bool hasOthers = false;
@@ -114,7 +119,7 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         if (!isStored) kinds[i] = GetKind(value);
         const auto* text = value.Get<std::string>();
         if (text && MayBeItem(i) && !ReadsAsArray(*text)) kinds[i] = OfText;  // None adds nothing to an array
-        if (text && kinds[i] == 0) kinds[i] = GetKindInSum(GetPlace(i), *text);
+        if (text && kinds[i] == 0 && IsAdded(i)) kinds[i] = GetKindInSum(GetPlace(i), *text);
         hasOthers |= kinds[i] == 0 && GetPlace(i).IsInSum;
     }
     // What is added to a moment may be an interval.

@@ -144,7 +144,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isNaive = kind == oidDate || kind == oidTimeStamp;
     if (!known_.Zone.empty() && rules_.GetPlace(param).IsInSum && isNaive) return type;  // DeclareInSums has found it
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
-    const bool isAdded = rules_.GetPlace(param).IsInSum && known_.Kinds[param] == 0;  // to a date, and no number
+    const bool isAdded = rules_.IsAdded(param) && known_.Kinds[param] == 0;  // to a date, and no number
     if (kind == 0 && type == 0) return isAdded ? oidInterval : oidText;
     if (type == 0) return TypeOfKind(kind);
     return IsFloat(param) ? oidNumeric : oidUnknown;
