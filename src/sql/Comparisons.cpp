@@ -1,7 +1,6 @@
 #include "sql/Comparisons.h"
 
 #include <algorithm>
-#include <tuple>
 #include <vector>
 
 #include "runtime/Text.h"
@@ -9,57 +8,50 @@
 
 namespace {
 
-// The commas in (a, b), if that is a list with columns.
-std::vector<const SqlLexem*> FindCommas(const SqlLexem& bracket) {
-    std::vector<const SqlLexem*> commas;
-    if (bracket.Code != syOpen) return commas;
-    bool hasColumns = false;
-    const auto* border = &bracket;
-    for (; border->Is(syOpen, syComma); border = border->Next) {
-        hasColumns |= border->Behind->IsWord();
-        if (border != &bracket) commas.push_back(border);
+// What stands behind BETWEEN or IN, if there are columns among it.
+std::vector<SqlSum> FindOthers(const SqlLexem& sign) {
+    std::vector<SqlSum> others;
+    const auto &first = *sign.Behind, &border = *sign.Next;
+    if (sign.Is("BETWEEN") && border.Is("AND")) {
+        others = {{&first, &border}, FindSum(*border.Behind, false)};
+    } else if (sign.Is("IN") && first.Code == syOpen) {
+        const auto* before = &first;
+        for (; before->Is(syOpen, syComma); before = before->Next) others.emplace_back(before->Behind, before->Next);
+        if (before != first.End) others.clear();
     }
-    if (border != bracket.End || !hasColumns) commas.clear();
-    return commas;
+    const bool hasColumns = std::ranges::any_of(others, [](const auto& other) { return other.first->IsWord(); });
+    return hasColumns && others.size() > 1 ? others : std::vector<SqlSum>();
 }
 
 }  // namespace
 
 std::string SplitComparisons(std::string_view text, const SqlLexems& lexems) {
-    std::vector<std::tuple<std::size_t, std::size_t, std::string>> changes;  // from, to, and what stands there instead
+    const auto endOf = [](const SqlLexem& lexem) { return lexem.Start + lexem.Text.size(); };
+    std::string split;
+    std::size_t copied = 0;
     int questions = 0;
     for (const auto& lexem : lexems) {
         if (lexem.Code == lkString && lexem.Text[0] == '$') return {};  // it may have markers of its own
-        if (lexem.Code != MarkerCode) continue;
-        const auto marker = lexem.Is("?") ? ":p" + std::to_string(++questions) : std::string(lexem.Text);
-        const auto &sign = *lexem.Behind, &first = *sign.Behind, &second = *sign.Next;
-        if (sign.Code != ComparisonCode || lexem.Before != lexem.Border) continue;
-        const auto start = lexem.Start + lexem.Text.size(), end = sign.Start + sign.Text.size();
-        const auto isSymmetric = !Trim(text.substr(end, first.Start - end)).empty();
-        const auto commas = FindCommas(first);
-        if (sign.Is("BETWEEN") && second.Is("AND") && !isSymmetric && (first.IsWord() || second.Behind->IsWord())) {
-            const auto& last = *FindSum(*second.Behind, false).second->Before;
-            const auto secondEnd = second.Start + second.Text.size(), behind = last.Start + last.Text.size();
-            changes.emplace_back(start, end, " >=");
-            changes.emplace_back(secondEnd, secondEnd, ' ' + marker + " <=");
-            changes.emplace_back(behind, behind, ")");
-        } else if (sign.Is("IN") && !commas.empty()) {
-            const auto behind = first.End->Start + 1;
-            changes.emplace_back(start, end, " =");
-            for (const auto* comma : commas) changes.emplace_back(comma->Start, comma->Start + 1, ") OR " + marker + " = (");
-            changes.emplace_back(behind, behind, ")");
-        } else {
-            continue;
+        questions += lexem.Is("?");
+        const auto& sign = *lexem.Behind;
+        const bool isCompared = lexem.Code == MarkerCode && lexem.Before == lexem.Border && sign.Code == ComparisonCode;
+        const auto others = isCompared && lexem.Start >= copied ? FindOthers(sign) : std::vector<SqlSum>();
+        const auto isBetween = [&](std::size_t start, std::size_t end, std::string_view word) {
+            return EqualsNoCase(Trim(text.substr(start, end - start)), word);
+        };
+        if (others.empty() || !isBetween(endOf(sign), sign.Behind->Start, "")) continue;  // or SYMMETRIC
+        split.append(text, copied, lexem.Start - copied);
+        split += isBetween(endOf(lexem), sign.Start, "NOT") ? "NOT (" : "(";
+        const bool isRange = sign.Is("BETWEEN");
+        for (const auto& [first, end] : others) {
+            const bool isFirst = first == others.front().first;
+            if (!isFirst) split += isRange ? " AND " : " OR ";
+            split += isFirst || !lexem.Is("?") ? std::string(lexem.Text) : ":p" + std::to_string(questions);
+            split += !isRange ? " = (" : isFirst ? " >= (" : " <= (";
+            split.append(text, first->Start, endOf(*end->Before) - first->Start).append(")");
         }
-        const bool isNegated = EqualsNoCase(Trim(text.substr(start, sign.Start - start)), "NOT");
-        changes.emplace_back(lexem.Start, lexem.Start, isNegated ? "NOT (" : "(");
+        split += ')';
+        copied = isRange ? endOf(*others.back().second->Before) : endOf(*sign.Behind->End);
     }
-    std::ranges::sort(changes);
-    std::string split;
-    std::size_t copied = 0;
-    for (const auto& [from, to, with] : changes) {
-        split.append(text, copied, from - copied).append(with);
-        copied = to;
-    }
-    return changes.empty() ? split : split.append(text, copied);
+    return copied == 0 ? split : split.append(text, copied);
 }

@@ -5,6 +5,6 @@
 
 #include "sql/SqlLexems.h"
 
-// :a BETWEEN b AND c and :a IN (b, c) with a comparison for each of the others, as :a may need another type beside each of them.
-// Nothing when the text has none of these.
+// The text with :a BETWEEN b AND c and :a IN (b, c) as two comparisons, for beside columns of several types :a needs them all.
+// What stands inside another one stays. Nothing when there are none.
 std::string SplitComparisons(std::string_view text, const SqlLexems& lexems);

@@ -33,7 +33,8 @@ TEST(CommandText, NumbersMarkers) {
         {"SELECT ARRAY[:1, 'sad'::mood], ARRAY[[:2],[a[:3]]]", "SELECT ARRAY[$1, 'sad'::mood], ARRAY[[$2],[a[:3]]]", "1,2"},
         // Each comparison may need another type.
         {"SELECT :a BETWEEN b AND c + 1 ok, (? NOT between d AND now()), e = :a IN (b, f(:c), 2)",
-         "SELECT ($1 >= b AND $2 <= c + 1) ok, (NOT ($3 >= d AND $4 <= now())), e = ($5 = (b) OR $6 = ( f($7)) OR $8 = ( 2))",
+         "SELECT ($1 >= (b) AND $2 <= (c + 1)) ok, (NOT ($3 >= (d) AND $4 <= (now()))), e = ($5 = (b) OR $6 = (f($7)) OR $8 = "
+         "(2))",
          "a,p1,c"},
         {"SELECT :a BETWEEN 1 AND :b, :a IN (1, 2), :a IN (SELECT b UNION SELECT c), -:a IN (b, c), position(:a IN (b))",
          "SELECT $1 BETWEEN 1 AND $2, $3 IN (1, 2), $4 IN (SELECT b UNION SELECT c), -$5 IN (b, c), position($6 IN (b))", "a,b"},
