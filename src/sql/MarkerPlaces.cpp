@@ -292,7 +292,8 @@ std::string FindNeighbour(const SqlLexem& marker) {
         const auto& comparison = FindComparison(border);
         const bool isCall = IsCall(bracket) && !bracket.Before->Is("CAST", "ZONE");
         const bool isArgument = isCall && value->Before->Is(syOpen, syComma) && value->End->Behind->Is(syClose, syComma);
-        const auto* nearest = find(first, end);
+        const bool beginsProduct = value->Before->Is("+", "-") && value->End->Behind->Is("*", "/");
+        const auto* nearest = find(beginsProduct ? value : first, end);
         if (!nearest && comparison.Code == ComparisonCode) nearest = find(comparison.Border->Behind, &comparison);
         if (!nearest && end->Code == ComparisonCode) nearest = find(end->Behind, GetSumBehind(*end).second);
         if (!nearest && isArgument) nearest = find(&bracket, bracket.End);

@@ -64,6 +64,7 @@ TEST(CommandText, MergesEqualMarkersWhereRowsAreGrouped) {
         {"SELECT round(a / :a, 1), sum(b * :a) FROM t GROUP BY A / :a",
          "SELECT round(a / $1, 1), sum(b * $2) FROM t GROUP BY A / $1"},
         {"SELECT DISTINCT a + :a FROM t ORDER BY a + :a", "SELECT DISTINCT a + $1 FROM t ORDER BY a + $1"},
+        {"SELECT a + :a * b FROM t GROUP BY a + (:a * b)", "SELECT a + $1 * b FROM t GROUP BY a + ($1 * b)"},
         {"SELECT a / :a FROM t WHERE b = :a OR (c = :a) GROUP BY a / :a",
          "SELECT a / $1 FROM t WHERE b = $2 OR (c = $3) GROUP BY a / $1"},
         {"SELECT (SELECT 1 FROM u WHERE b = :a) FROM t WHERE c IN (SELECT :a) GROUP BY (SELECT 1 FROM u WHERE b = :a)",
