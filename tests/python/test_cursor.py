@@ -822,6 +822,8 @@ class ParameterTypeTest(DatabaseTest):
                 except postgresql.Error:
                     helps = False
                 self.assertEqual("write one :name" in str(raised.exception), helps)
+        with self.assertRaisesRegex(postgresql.Error, "write one :name"):
+            self.cursor.execute("SELECT n < :first, count(*) FROM visits GROUP BY n < :second", (2, 2))
 
     def test_what_does_not_fit_is_named(self):
         create_table("typed", "n int")

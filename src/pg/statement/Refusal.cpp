@@ -11,9 +11,9 @@ namespace {
 // Whether the expression at this place also stands in the clause that decides, with another marker for the same value.
 bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::size_t place, int clause) {
     const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
-    const auto findValue = [&](const SqlLexem* lexem) {  // by the n of a $n
+    const auto findParam = [&](const SqlLexem* lexem) {  // by the n of a $n
         const auto marker = std::ranges::find(sql.Markers, lexem->Before->Start, &SqlMarker::Start);
-        return marker == sql.Markers.end() || marker->HasName ? nullptr : &params[marker->Param].GetItemValue(item);
+        return marker == sql.Markers.end() ? nullptr : &params[marker->Param];
     };
     const auto& refused = lexems.FindAt(place);
     if (FindClause(refused).Code == kwDistinct) clause = kwOrder;  // of a DISTINCT ON
@@ -25,8 +25,9 @@ bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::
                 one = one->*next;
                 other = other->*next;
             }
-            const auto *value = findValue(one), *otherValue = findValue(other);
-            if (value && otherValue && *value == *otherValue) return true;
+            const auto *param = findParam(one), *otherParam = findParam(other);
+            const bool areTwo = param && otherParam && param != otherParam;
+            if (areTwo && param->GetItemValue(item) == otherParam->GetItemValue(item)) return true;
         }
     }
     return false;
@@ -42,7 +43,7 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
     const int clause = code == "42803" ? kwGroup : code == "42P10" ? kwDistinct : 0;
     if (clause != 0 && ComesAgain(sql, params, item, place, clause))
-        return message + ". Each ? is a value of its own. Where an expression comes again, write one :name in its places";
+        return message + ". For the server these are two values. Where an expression comes again, write one :name in its places";
 
     const auto untyped = FindUntyped(error);
     // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
