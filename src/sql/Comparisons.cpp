@@ -1,32 +1,33 @@
 #include "sql/Comparisons.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "runtime/Text.h"
-#include "sql/MarkerPlaces.h"
 
 namespace {
 
-// What stands behind BETWEEN or IN, if there are columns among it.
-std::vector<SqlSum> FindOthers(const SqlLexem& sign) {
-    std::vector<SqlSum> others;
-    const auto &first = *sign.Behind, &border = *sign.Next;
-    if (sign.Is("BETWEEN") && border.Is("AND")) {
-        others = {{&first, &border}, FindSum(*border.Behind, false)};
-    } else if (sign.Is("IN") && first.Code == syOpen) {
-        const auto* before = &first;
-        for (; before->Is(syOpen, syComma); before = before->Next) others.emplace_back(before->Behind, before->Next);
-        if (before != first.End) others.clear();
-    }
-    const bool hasColumns = std::ranges::any_of(others, [](const auto& other) { return other.first->IsWord(); });
-    return hasColumns && others.size() > 1 ? others : std::vector<SqlSum>();
+std::size_t EndOf(const SqlLexem& lexem) { return lexem.Start + lexem.Text.size(); }
+
+// The columns and calls behind BETWEEN or IN, each with what ends it. Nothing when anything else is there.
+std::vector<std::pair<const SqlLexem*, const SqlLexem*>> FindOthers(const SqlLexem& sign) {
+    std::vector<std::pair<const SqlLexem*, const SqlLexem*>> others;
+    const bool isList = sign.Is("IN");
+    const auto* before = isList ? sign.Behind : &sign;
+    do {
+        const auto &first = *before->Behind, *last = &first;
+        while (last->Behind->Code == syDot) last = last->Behind->Behind;
+        if (last->Behind->Code == syOpen) last = last->Behind->End;
+        before = last->Behind;
+        const bool isWhole = isList ? before->Is(syComma, syClose) : others.empty() ? before == sign.Next : before->IsBorder();
+        if (first.Code != lkIdent || !isWhole) return {};
+        others.emplace_back(&first, before);
+    } while (isList ? before->Code == syComma : others.size() < 2);
+    return others;
 }
 
 }  // namespace
 
 std::string SplitComparisons(std::string_view text, const SqlLexems& lexems) {
-    const auto endOf = [](const SqlLexem& lexem) { return lexem.Start + lexem.Text.size(); };
     std::string split;
     std::size_t copied = 0;
     int questions = 0;
@@ -34,24 +35,23 @@ std::string SplitComparisons(std::string_view text, const SqlLexems& lexems) {
         if (lexem.Code == lkString && lexem.Text[0] == '$') return {};  // it may have markers of its own
         questions += lexem.Is("?");
         const auto& sign = *lexem.Behind;
-        const bool isCompared = lexem.Code == MarkerCode && lexem.Before == lexem.Border && sign.Code == ComparisonCode;
-        const auto others = isCompared && lexem.Start >= copied ? FindOthers(sign) : std::vector<SqlSum>();
-        const auto isBetween = [&](std::size_t start, std::size_t end, std::string_view word) {
-            return EqualsNoCase(Trim(text.substr(start, end - start)), word);
-        };
-        if (others.empty() || !isBetween(endOf(sign), sign.Behind->Start, "")) continue;  // or SYMMETRIC
-        split.append(text, copied, lexem.Start - copied);
-        split += isBetween(endOf(lexem), sign.Start, "NOT") ? "NOT (" : "(";
-        const bool isRange = sign.Is("BETWEEN");
+        const bool isCompared = lexem.Code == MarkerCode && lexem.Before == lexem.Border && sign.Is("BETWEEN", "IN");
+        if (!isCompared || lexem.Start < copied) continue;
+        const auto between = Trim(text.substr(EndOf(lexem), sign.Start - EndOf(lexem)));       // or a comment
+        const auto behind = Trim(text.substr(EndOf(sign), sign.Behind->Start - EndOf(sign)));  // SYMMETRIC
+        const bool isNot = EqualsNoCase(between, "NOT"), isRange = sign.Is("BETWEEN");
+        const auto others = FindOthers(sign);
+        if (others.size() < 2 || !behind.empty() || !(isNot || between.empty())) continue;
+        split.append(text, copied, lexem.Start - copied).append(isNot ? "(NOT (" : "(");
         for (const auto& [first, end] : others) {
-            const bool isFirst = first == others.front().first;
+            const bool isFirst = first == others[0].first;
             if (!isFirst) split += isRange ? " AND " : " OR ";
             split += isFirst || !lexem.Is("?") ? std::string(lexem.Text) : ":p" + std::to_string(questions);
-            split += !isRange ? " = (" : isFirst ? " >= (" : " <= (";
-            split.append(text, first->Start, endOf(*end->Before) - first->Start).append(")");
+            split += !isRange ? " = " : isFirst ? " >= " : " <= ";
+            split.append(text, first->Start, EndOf(*end->Before) - first->Start);
         }
-        split += ')';
-        copied = isRange ? endOf(*others.back().second->Before) : endOf(*sign.Behind->End);
+        split += isNot ? "))" : ")";
+        copied = isRange ? EndOf(*others[1].second->Before) : EndOf(*others.back().second);
     }
     return copied == 0 ? split : split.append(text, copied);
 }

@@ -32,12 +32,10 @@ TEST(CommandText, NumbersMarkers) {
         {"SELECT (b)[:i::int], c[1][:2], d[f(1::x.y)]", "SELECT (b)[$1::int], c[1][:2], d[f(1::x.y)]", "i"},
         {"SELECT ARRAY[:1, 'sad'::mood], ARRAY[[:2],[a[:3]]]", "SELECT ARRAY[$1, 'sad'::mood], ARRAY[[$2],[a[:3]]]", "1,2"},
         // Each comparison may need another type.
-        {"SELECT :a BETWEEN b AND c + 1 ok, (? NOT between d AND now()), e = :a IN (b, f(:c), 2)",
-         "SELECT ($1 >= (b) AND $2 <= (c + 1)) ok, (NOT ($3 >= (d) AND $4 <= (now()))), e = ($5 = (b) OR $6 = (f($7)) OR $8 = "
-         "(2))",
-         "a,p1,c"},
-        {"SELECT :a BETWEEN 1 AND :b, :a IN (1, 2), :a IN (SELECT b UNION SELECT c), -:a IN (b, c), position(:a IN (b))",
-         "SELECT $1 BETWEEN 1 AND $2, $3 IN (1, 2), $4 IN (SELECT b UNION SELECT c), -$5 IN (b, c), position($6 IN (b))", "a,b"},
+        {"SELECT (:a BETWEEN b AND t.c), ? NOT between d AND now() AS ok, e = :a IN (b, f(:c)) IS NULL",
+         "SELECT (($1 >= b AND $2 <= t.c)), (NOT ($3 >= d AND $4 <= now())) AS ok, e = ($5 = b OR $6 = f($7)) IS NULL", "a,p1,c"},
+        {"SELECT :a BETWEEN b AND c::int, :a /**/ NOT IN (b, c), :a BETWEEN SYMMETRIC b AND c, :a IN (b, 2), -:a IN (b, c)",
+         "SELECT $1 BETWEEN b AND c::int, $2 /**/ NOT IN (b, c), $3 BETWEEN SYMMETRIC b AND c, $4 IN (b, 2), -$5 IN (b, c)", "a"},
         // What is broken is left to the server.
         {"SELECT :a BETWEEN b, :a IN (b, c", "SELECT $1 BETWEEN b, $2 IN (b, c", "a"},
         {"SELECT (a[:b) :", "SELECT (a[$1) :", "b"},
@@ -130,7 +128,7 @@ TEST(CommandText, TellsWhereMarkersStand) {
         {"WITH w AS (INSERT INTO t VALUES (:a)) SELECT 1 WHERE (a IN (:b, :c)) UNION SELECT 2", "cxx"},
         {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "lc"},
         {"SELECT 1 WHERE a ->> 'b' = :a AND date '2024-02-03' < :b AND 'c' = :c AND d @> :d AND :e <@ d AND d && :f", "xx---o"},
-        {"INSERT INTO t VALUES (1, ROW(:a, 2)::pair, (:b, 3) OVERLAPS (4, 5)); SELECT :c NOT BETWEEN a AND 5", "cfxx"},
+        {"INSERT INTO t VALUES (1, ROW(:a, 2)::pair, (:b, 3) OVERLAPS (4, 5)); SELECT :c NOT BETWEEN a AND 5", "cfx"},
     };
     for (const auto& [text, expected] : cases) {
         std::string found;
