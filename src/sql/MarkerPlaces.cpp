@@ -161,7 +161,8 @@ private:
         std::string units;  // '1 month', '1' MONTH or months => 1
         place.IsBesideConstants = true;
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-            const bool isConstant = !lexem->IsWord() || (!isFactor && lexem->Is("INTERVAL"));
+            const bool isInterval = lexem->Is("INTERVAL", "make_interval") || lexem->Behind->Is("=>");
+            const bool isConstant = !lexem->IsWord() || (!isFactor && isInterval);
             const bool isUnit = lexem->Code == lkString || lexem->Before->Code == lkString || lexem->Behind->Is("=>");
             markers += lexem->Code == MarkerCode;
             if (isUnit) units += LowerAscii(lexem->Text);

@@ -37,13 +37,15 @@ bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == 
 
 bool IsMomentOfText(std::uint32_t kind) { return kind == (OfText | oidDate) || kind == (OfText | oidTimeStamp); }
 
-// In a sum without columns only the text itself tells what it is.
-std::uint32_t GetKindInSum(const SqlPlace& place, std::string_view text) {
-    const auto kind = GetKindOfText(text);
+// In a sum without columns only the text itself tells what it is. None can be any moment.
+std::uint32_t GetKindInSum(const SqlPlace& place, const std::string* text) {
+    const bool isBesideInterval = place.IsBesideConstants && place.Kind != Alone;
+    if (!text) return isBesideInterval ? OfText | oidTimeStamp : 0;
+    const auto kind = GetKindOfText(*text);
     const bool isMoment = IsMomentOfText(kind);
     if (place.Kind == Alone) return kind;
-    if (!place.IsBesideConstants) return isMoment ? 0 : kind;
-    // Beside an interval. Hours are added in the server's zone, and a number is none.
+    if (!isBesideInterval) return isMoment ? 0 : kind;
+    // Hours are added in the server's zone, and a number is no interval.
     if (isMoment) return place.IsBesideHours ? 0 : OfText | oidTimeStamp;
     return IsNumberType(TypeOfKind(kind)) ? 0 : kind;
 }
@@ -119,7 +121,7 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         if (!isStored) kinds[i] = GetKind(value);
         const auto* text = value.Get<std::string>();
         if (text && MayBeItem(i) && !ReadsAsArray(*text)) kinds[i] = OfText;  // None adds nothing to an array
-        if (text && kinds[i] == 0 && IsAdded(i)) kinds[i] = GetKindInSum(GetPlace(i), *text);
+        if (kinds[i] == 0 && IsAdded(i)) kinds[i] = GetKindInSum(GetPlace(i), text);
         hasOthers |= kinds[i] == 0 && GetPlace(i).IsInSum;
     }
     // What is added to a moment may be an interval.
