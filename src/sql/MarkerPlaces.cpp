@@ -163,7 +163,8 @@ private:
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
             const bool isInterval = lexem->Is("INTERVAL", "make_interval") || lexem->Behind->Is("=>");
             const bool isConstant = !lexem->IsWord() || (!isFactor && isInterval);
-            const bool isUnit = lexem->Code == lkString || lexem->Before->Code == lkString || lexem->Behind->Is("=>");
+            const bool isText = lexem->Code == lkString && !lexem->Before->Is("TIME");
+            const bool isUnit = isText || lexem->Before->Code == lkString || lexem->Behind->Is("=>");
             markers += lexem->Code == MarkerCode;
             if (isUnit) units += LowerAscii(lexem->Text);
             place.IsBesideText |= lexem->Code == lkString && !lexem->Before->IsWord();

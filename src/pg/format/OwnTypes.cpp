@@ -59,7 +59,6 @@ std::uint32_t GetKindOfText(std::string_view text) {
     std::string form(text);
     std::ranges::replace_if(form, IsDigit, '0');
     if (form == "0000-00-00") return OfText | oidDate;
-    if (form == "0000-00-00 00:00" || form == "0000-00-00 00:00:00") return OfText | oidTimeStamp;
     if (form == "00:00" || form == "00:00:00") return OfText | oidInterval;  // or a time of day, which is as good
     const auto digits = std::ranges::count(form, '0');
     constexpr int safe = 9, most = 18;  // of an int4 and an int8

@@ -35,18 +35,16 @@ bool ReadsAsArray(std::string_view text) {  // {a,b} and [2:3]={a,b}
 
 bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == Moment || place == Operand || place == Alone; }
 
-bool IsMomentOfText(std::uint32_t kind) { return kind == (OfText | oidDate) || kind == (OfText | oidTimeStamp); }
-
 // In a sum without columns only the text itself tells what it is. None can be any moment.
 std::uint32_t GetKindInSum(const SqlPlace& place, const std::string* text) {
     const bool isBesideInterval = place.IsBesideConstants && place.Kind != Alone;
     if (!text) return isBesideInterval ? OfText | oidTimeStamp : 0;
     const auto kind = GetKindOfText(*text);
-    const bool isMoment = IsMomentOfText(kind);
     if (place.Kind == Alone) return kind;
-    if (!isBesideInterval) return isMoment ? 0 : kind;
+    const bool isDate = kind == (OfText | oidDate);
+    if (!isBesideInterval) return isDate ? 0 : kind;
     // Hours are added in the server's zone, and a number is no interval.
-    if (isMoment) return place.IsBesideHours ? 0 : OfText | oidTimeStamp;
+    if (isDate) return place.IsBesideHours ? 0 : OfText | oidTimeStamp;
     return IsNumberType(TypeOfKind(kind)) ? 0 : kind;
 }
 
@@ -124,8 +122,7 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         if (kinds[i] == 0 && IsAdded(i)) kinds[i] = GetKindInSum(GetPlace(i), text);
         hasOthers |= kinds[i] == 0 && GetPlace(i).IsInSum;
     }
-    // What is added to a moment may be an interval.
-    if (hasOthers) std::ranges::replace_if(kinds, IsMomentOfText, 0);
+    if (hasOthers) std::ranges::replace(kinds, OfText | oidDate, 0);  // for these may be intervals
     return kinds;
 }
 
