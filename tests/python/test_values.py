@@ -396,6 +396,10 @@ class TimeTest(DatabaseTest):
             with self.subTest(minutes):
                 self.cursor.execute("INSERT INTO terms VALUES (:day, :day + %s)" % minutes, (twice,))
                 self.assertEqual(psql("DELETE FROM terms RETURNING last - first"), "00:15:00")
+        for opening in "interval '9 hours'", "time '09:00'":  # of a day, by our clock
+            with self.subTest(opening):
+                self.cursor.execute("INSERT INTO terms VALUES (:day, :day + %s)" % opening, (twice.date(),))
+                self.assertEqual(psql("DELETE FROM terms RETURNING last - first"), "10:00:00")
 
     def test_sums_follow_their_columns(self):
         self.set_local_zone("Europe/Berlin")

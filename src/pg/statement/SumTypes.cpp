@@ -171,7 +171,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         const auto& place = sql.Places[param];
         const auto kind = kinds[param];
         const bool isNaive = kind == oidDate || kind == oidTimeStamp;
-        const bool hasDays = isNaive && place.IsInSum && !place.IsBesideHours;
+        const bool hasDays = isNaive && place.IsInSum && (kind == oidDate || !place.IsBesideHours);
         const bool isReckoned = hasDays && (kind == oidDate || !isSameZone);  // else as the server does it
         types[param] = isReckoned ? kind : ChooseType(place, kind, inferred[param]);
         if (isReckoned && IsMidnight(sql, kinds, param, isRefused)) types[param] = oidTimeStamp;
