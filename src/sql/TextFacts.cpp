@@ -86,8 +86,8 @@ void ReadBeginning(const SqlLexem& first, TextFacts& facts) {
     if (isLocal || name->Is("SESSION")) name = name->Behind;
     facts.SetsSearchPath |= !isLocal && name->Is("search_path", "SCHEMA");
     facts.SetsNoMeaning =
-        name->Behind->Code == syDot || name->Is("statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
-                                                "application_name", "synchronous_commit");
+        name->Behind->Code == syDot || name->Is("TRANSACTION", "CONSTRAINTS", "statement_timeout", "lock_timeout",
+                                                "idle_in_transaction_session_timeout", "application_name", "synchronous_commit");
 }
 
 }  // namespace

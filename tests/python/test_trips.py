@@ -75,6 +75,11 @@ class RoundTripTest(DatabaseTest):
                     self.assertLessEqual(counts[0], most)
                     self.assertLessEqual(max(counts[1:]), 2)
                     self.assertEqual(relay.errors, errors)
+            with self.subTest("money, whose form is known after two runs", autocommit=autocommit):
+                for run in range(4):
+                    before = relay.trips
+                    cursor.execute("UPDATE bookings SET room = ? WHERE price::money > ?", ("1", 2.5))
+                    self.assertLessEqual(relay.trips - before, 2 if run > 1 else 6)
             with self.subTest("an import, and a wrong value", autocommit=autocommit):
                 rows = [(day, price) for day in (None, DAY, "2024-02-03", "", NOON) for price in (None, 9.99, "", "5", 7)] * 4
                 before, errors = relay.trips, relay.errors

@@ -280,5 +280,6 @@ void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oi
         asked = &connection.GetTypes();
         connection.GetTypes().LookUp(oids, CatalogQueryOf(connection));
     }
-    if (std::ranges::any_of(oids, [&](auto type) { return asked->HasMoney(type); })) connection.ReadMoneyForm();
+    const bool hasMoney = std::ranges::any_of(oids, [&](auto type) { return asked->HasMoney(type); });
+    if (hasMoney && !connection.IsMoneyFormKnown()) connection.ReadMoneyForm();
 }

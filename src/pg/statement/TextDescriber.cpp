@@ -60,8 +60,8 @@ bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
         oids.push_back(FindElementType(type));  // which may be money
     }
     for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
-    isNeeded |= std::ranges::any_of(oids, [&](auto type) {
-        return types.NeedsLookUp(type) || types.GetRowType(type) || types.GetWireType(type) == oidMoney;
+    isNeeded |= std::ranges::any_of(oids, [&, isKnown = connection_.IsMoneyFormKnown()](auto type) {
+        return types.NeedsLookUp(type) || types.GetRowType(type) || (!isKnown && types.HasMoney(type));
     });
     if (!isNeeded) return false;
     request_->Run();
