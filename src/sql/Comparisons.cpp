@@ -3,14 +3,15 @@
 #include <vector>
 
 #include "runtime/Text.h"
+#include "sql/MarkerPlaces.h"
 
 namespace {
 
 std::size_t EndOf(const SqlLexem& lexem) { return lexem.Start + lexem.Text.size(); }
 
 // The columns and calls behind BETWEEN or IN, each with what ends it. Nothing when anything else is there.
-std::vector<std::pair<const SqlLexem*, const SqlLexem*>> FindOthers(const SqlLexem& sign) {
-    std::vector<std::pair<const SqlLexem*, const SqlLexem*>> others;
+std::vector<SqlSum> FindOthers(const SqlLexem& sign) {
+    std::vector<SqlSum> others;
     const bool isList = sign.Is("IN");
     const auto* before = isList ? sign.Behind : &sign;
     do {

@@ -10,7 +10,6 @@
 
 #include "pg/format/Encoders.h"
 #include "pg/format/OwnTypes.h"
-#include "pg/protocol/PlainStatement.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/StatementTypes.h"
 #include "pg/statement/SumTypes.h"
