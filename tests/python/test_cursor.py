@@ -632,6 +632,7 @@ class ParameterTypeTest(DatabaseTest):
                  ("round(price * (1 + :v), 2) = 8.03 AND price * :v < 1", "0.07", True), ("price BETWEEN :v AND :v + length(code)", "6.9", True),
                  ("(SELECT last > :v * 119 / 100 FROM (SELECT 117.5 AS last) l)", "99", True), ("day - date '2024-03-01' = ?", 8, True),
                  ("NOT :v BETWEEN day AND sold AND :v >= day", text + " 15:00", True), ("? IN (price, code)", "7", True),
+                 ("length(ROW(?, ?)::text) = 5", "a", True),
                  ("day = CASE WHEN day >= :v THEN :v END", text, True), ("sold > CASE WHEN day <= :v THEN :v END", text + " 10:00", True),
                  ("day BETWEEN :v AND :v + '1 month'", day, True), ("sold < date(:v + 7)::timestamp", text, True)]
         for condition, value, expected in cases:

@@ -33,13 +33,6 @@ bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::
     return false;
 }
 
-// The number of the marker for which the server finds no type; 0 when that is not what the error says.
-int FindUntyped(const EPgError& error) {
-    const std::string_view message = error.what();
-    const auto dollar = error.ErrorCode == "42P18" || error.ErrorCode == "42P08" ? message.find('$') : message.npos;
-    return dollar == message.npos ? 0 : std::atoi(message.data() + dollar + 1);
-}
-
 }  // namespace
 
 std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TParamDescs& params, int item) {
@@ -92,4 +85,10 @@ bool MayBeOurFault(std::string_view code) {
 bool IsAboutTypes(std::string_view code) {
     constexpr std::string_view codes[] = {"42883", "42804", "42725", "42P08", "42P18", "42846", "42809"};
     return code.starts_with("22") || std::ranges::find(codes, code) != std::end(codes);
+}
+
+int FindUntyped(const EPgError& error) {
+    const std::string_view message = error.what();
+    const auto dollar = error.ErrorCode == "42P18" || error.ErrorCode == "42P08" ? message.find('$') : message.npos;
+    return dollar == message.npos ? 0 : std::atoi(message.data() + dollar + 1);
 }

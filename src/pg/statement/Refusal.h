@@ -17,6 +17,8 @@ bool MayBeOurFault(std::string_view code);
 bool IsAboutTypes(std::string_view code);
 
 inline constexpr std::string_view NoSuchStatement = "26000";
+// The number of the marker for which the server finds no type; 0 when that is not what the error says.
+int FindUntyped(const EPgError& error);
 
 // What the server says, and which marker is the cause, as far as it can be told. Where the server finds no type for a marker, or
 // another than the program means, that says how to write one that fits the value.

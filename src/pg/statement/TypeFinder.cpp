@@ -176,7 +176,8 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
     const auto isAbout = [&](std::string_view type) { return message.find(type) != message.npos; };
     const bool isAboutFloats = isAbout("double precision"), isAboutWhole = isAbout("integer") || isAbout("bigint");
     const auto findMarker = [&](int number) { return std::ranges::find(sql_.Markers, number, &SqlMarker::Number); };
-    const auto place = CutToCharacters(sql_.Text, std::max(refusal.Position, 1) - 1).size();
+    auto place = CutToCharacters(sql_.Text, std::max(refusal.Position, 1) - 1).size();
+    if (const auto untyped = findMarker(FindUntyped(refusal)); untyped != sql_.Markers.end()) place = untyped->Start;
     const bool isOperator = refusal.ErrorCode != "42804";          // or a function
     const bool isCall = isOperator && IsLetter(sql_.Text[place]);  // which takes what stands behind its name
 
