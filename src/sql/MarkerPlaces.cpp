@@ -41,10 +41,8 @@ const SqlLexem& FindChoice(const SqlLexem& value) {
 // The first of the brackets that are only around a marker, if any: (:a) is still the marker, ROW(:a) a row.
 const SqlLexem& WithBrackets(const SqlLexem& marker) {
     const auto* first = &marker;
-    const auto isAround = [&](const SqlLexem& bracket) {
-        return bracket.End == first->End->Behind && !bracket.HasSeveral && !IsCall(bracket);
-    };
-    while (isAround(*first->Before)) first = first->Before;
+    const auto isInside = [&](const SqlLexem& bracket) { return bracket.Code == syOpen && bracket.End == first->End->Behind; };
+    while (isInside(*first->Before) && !first->Before->HasSeveral && !IsCall(*first->Before)) first = first->Before;
     return *first;
 }
 
@@ -85,11 +83,10 @@ public:
         SqlPlace place{FindKind()};
         place.IsExact = IsExact(place.Kind);
         place.IsInSum = IsInSum();
-        place.IsAdded = IsBeside("+") || before_.Is("-");
         place.IsDifference = IsDifference();
         place.IsJoined = IsJoined();
         place.IsBound = IsBound();
-        place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsBesideColumn());
+        place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsChosen() && IsBesideColumn());
         if (place.IsInSum) ReadSum(place);
         return place;
     }
@@ -107,7 +104,9 @@ private:
         if (behind_.IsBorder() && IsStored()) return Column;
         if (HasType(other_)) return IsReckoned() ? Argument : Compared;
         if (behind_.Is("IS") && other_.Is("NULL")) return Anything;
-        if (value_.Border->Is(ComparisonCode) || value_.Border->Next->Is(ComparisonCode)) return Expression;
+        const bool isWhole = behind_.IsBorder() && (before_.IsBorder() || before_.Is(syOpen, syOpenSquare));
+        const bool isInRow = value_.HasSeveral && (value_.Border->Is(ComparisonCode) || value_.Border->Next->Is(ComparisonCode));
+        if (!isWhole || isInRow) return Expression;
         return IsListed() ? Alone : FindArgument();
     }
 
@@ -160,15 +159,17 @@ private:
         int markers = 0;
         std::string units;  // '1 month', '1' MONTH or months => 1
         place.IsBesideConstants = true;
+        place.IsLikeColumn = IsName(other_) && other_.Bracket == end->Bracket;
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
-            const bool isInterval = lexem->Is("INTERVAL", "make_interval") || lexem->Behind->Is("=>");
-            const bool isConstant = !lexem->IsWord() || (!isFactor && isInterval);
+            const bool changesType = ChangesType(*lexem);
+            const bool isConstant = !lexem->IsWord() || (!isFactor && lexem->Is("INTERVAL"));
             const bool isText = lexem->Code == lkString && !lexem->Before->Is("TIME");
             const bool isUnit = isText || lexem->Before->Code == lkString || lexem->Behind->Is("=>");
             markers += lexem->Code == MarkerCode;
             if (isUnit) units += LowerAscii(lexem->Text);
             place.IsBesideText |= lexem->Code == lkString && !lexem->Before->IsWord();
-            place.IsBesideConstants &= isConstant && !ChangesType(*lexem) && markers <= 1;
+            place.IsBesideConstants &= isConstant && !changesType && markers <= 1;
+            place.IsLikeColumn &= !changesType || lexem->Bracket != marker_.Bracket;
         }
         const auto mentions = [&](auto... names) { return ((units.find(names) != units.npos) || ...); };
         place.IsBesideHours = mentions(":", "hour", "min", "sec") && !mentions("day", "week", "mon", "year");
@@ -221,7 +222,8 @@ private:
             return *other;
         }
         other = other->Next;
-        if (other->Code != ComparisonCode) return marker_;
+        if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : marker_;
+        if (other->Is("IN")) return marker_;
         if (IsRow(*other->Behind)) return FindInRow(*other->Behind);
         if (value_.HasSeveral) return marker_;
         do other = other->Behind;
@@ -230,14 +232,17 @@ private:
     }
 
     // In (a, b) < (:a, :b) it is the one at the same place. No other one tells a type in (a, :b) = (SELECT ...) and a = ROW(:a).
-    bool IsRow(const SqlLexem& other) const { return &value_ != &choice_ && other.HasSeveral && !IsCall(other); }
+    bool IsRow(const SqlLexem& other) const {
+        return &value_ != &choice_ && other.Code == syOpen && other.HasSeveral && !IsCall(other);
+    }
     const SqlLexem& FindInRow(const SqlLexem& row) const {
         int commas = 0;
-        for (const auto* mine = choice_.Border; mine != choice_.Bracket; mine = mine->Border) commas += mine->Code == syComma;
+        for (const auto* mine = choice_.Border; mine->Code != lkEnd && mine != choice_.Bracket; mine = mine->Border)
+            commas += mine->Code == syComma;
         const auto* other = &row;
         for (; commas > 0 && other->Code != lkEnd; other = other->Next) commas -= other->Next->Code == syComma;
         other = other->Behind;
-        while (!HasType(*other) && !other->Is(syComma, syClose, lkEnd)) other = other->Behind;
+        while (!HasType(*other) && !other->Is(MarkerCode, syComma, syClose, lkEnd)) other = other->Behind;
         return *other;
     }
 
@@ -257,7 +262,8 @@ private:
         const auto &bracket = *marker_.Bracket, &name = FindFunction(bracket);
         const bool isItem = bracket.Code != kwCase || before_.Is(kwThen, kwElse);
         if (IsChoice(bracket) || name.Is("ARRAY")) return isItem && !bracket.HasTypes ? Alone : Expression;
-        if (name.Is("nullif")) return behind_.Behind->Is("''") ? Cast : Expression;  // to a text
+        if (name.Is("nullif") && behind_.Behind->Is("''")) return Cast;  // to a text
+        if (bracket.Code != syOpen || name.Is("in", "any", "some", "nullif", "over", "tsrange", "tstzrange")) return Expression;
         if (name.Is("concat", "concat_ws", "format", "json_build_object", "jsonb_build_object", "json_build_array",
                     "jsonb_build_array", "to_json", "to_jsonb", "array_agg", "json_agg", "jsonb_agg")) {
             return Anything;
@@ -295,7 +301,8 @@ std::string FindNeighbour(const SqlLexem& marker) {
         const bool isCall = IsCall(bracket) && !bracket.Before->Is("CAST", "ZONE");
         const bool isArgument = isCall && value->Before->Is(syOpen, syComma) && value->End->Behind->Is(syClose, syComma);
         const bool beginsProduct = value->Before->Is("+", "-") && value->End->Behind->Is("*", "/");
-        const auto* nearest = find(beginsProduct ? value : first, end);
+        const auto* nearest = beginsProduct ? find(value, end) : nullptr;
+        if (!nearest) nearest = find(first, end);
         if (!nearest && comparison.Code == ComparisonCode) nearest = find(comparison.Border->Behind, &comparison);
         if (!nearest && end->Code == ComparisonCode) nearest = find(end->Behind, GetSumBehind(*end).second);
         if (!nearest && isArgument) nearest = find(&bracket, bracket.End);

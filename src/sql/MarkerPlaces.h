@@ -16,19 +16,19 @@ enum class MarkerPlace : std::uint8_t {
     Operand,     // a + :a, a || :a
     Argument,    // f(:a), :a AT TIME ZONE, date_trunc('month', a) = :a, which is reckoned in the server's zone
     Moment,      // the same where a text can only be a moment: date_trunc('month', :a), extract(dow FROM :a)
-    Expression,  // any other part of one: coalesce(a, :a), nullif(a, :a), :a = :b, a @> :a
+    Expression,  // any other part of one: coalesce(a, :a), :a = :b, a @> :a, tsrange(:a, :b)
 };
 
 struct SqlPlace {
     MarkerPlace Kind = MarkerPlace::Expression;
     bool IsExact = false;            // no float8 is taken there: a % :a, round(a * :a, 2), mod(a, :a)
     bool IsInSum = false;            // which is compared, stored or cast as a whole, or a factor: a < :a + 7, a * (1 + :a)
-    bool IsAdded = false;            // or subtracted: a + :a
     bool IsDifference = false;       // perhaps of two moments: :a - b, b - :a
     bool IsJoined = false;           // a || :a, which may be arrays
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
     bool IsBesideText = false;       // without a type: a < :a + '1 month'
     bool IsBesideHours = false;      // or minutes, but no days or months: a < :a + interval '2 hours'
+    bool IsLikeColumn = false;       // the sum is compared with a column: a < :a + b
     bool IsLikeValue = false;        // meant as if it stood beside a column: a < coalesce(:a, :b), and each bound
     bool IsBound = false;            // of a period or range: (a, b) OVERLAPS (:a, coalesce(:b, 'infinity')), tstzrange(:a, :b)
 };

@@ -98,8 +98,8 @@ void SqlLexems::Add(int code) {
     auto &bracket = *lexem.Bracket, &outside = lexems_[0];
     const bool isInClause = lexem.Clause != &outside;
     const bool isItem = bracket.Code == kwCase ? lexem.Border->Is(kwThen, kwElse) : !isInClause;
-    const bool isUntyped = lexem.Is(MarkerCode, lkString, "NULL");
-    bracket.HasTypes |= isItem && !isUntyped && !lexem.IsBorder();
+    const bool isText = lexem.Code == lkString && lexem.Before->IsBorder();  // of any type
+    bracket.HasTypes |= isItem && !isText && lexem.Code != MarkerCode && !lexem.IsBorder() && !lexem.Is("NULL");
     bracket.HasSeveral |= (lexem.Code == syComma && !isInClause) || lexem.Is(kwUnion, kwExcept, kwIntersect);
 
     const bool isEnd = lexem.IsBorder() || lexem.Code == ComparisonCode;
@@ -107,7 +107,7 @@ void SqlLexems::Add(int code) {
     if (lexem.Is(syOpen, syOpenSquare, kwCase)) {
         next_.Bracket = next_.Border = &lexem;
         next_.Clause = &outside;
-    } else if (lexem.Is(syClose, syCloseSquare, kwEnd)) {
+    } else if (lexem.Is(syClose, syCloseSquare) || (lexem.Code == kwEnd && bracket.Code == kwCase)) {
         bracket.End = &lexem;
         next_.Bracket = bracket.Bracket;
         next_.Clause = bracket.Clause;

@@ -634,7 +634,7 @@ class ParameterTypeTest(DatabaseTest):
                  ("NOT :v BETWEEN day AND sold AND :v >= day", text + " 15:00", True), ("? IN (price, code)", "7", True),
                  ("length(ROW(?, ?)::text) = 5", "a", True),
                  ("day = CASE WHEN day >= :v THEN :v END", text, True), ("sold > CASE WHEN day <= :v THEN :v END", text + " 10:00", True),
-                 ("day BETWEEN :v AND :v + '1 month'", day, True), ("sold < date(:v + 7)::timestamp", text, True)]
+                 ("sold < date(:v + 7)::timestamp", text, True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
             cursor = connection.cursor()

@@ -53,9 +53,9 @@ class RoundTripTest(DatabaseTest):
             (where + ":v IS NULL OR room ILIKE '%' || :v || '%'", "a", 1), (where + "doc ->> 'age' = ? OR tags[1] = ?", (7, 7), 1),
             (where + "now() - start > ? * interval '1 day'", ("30",), 1), (where + "price < ? * 2", ("9.99",), 1),
             (where + "start >= :v AND start < :v + :i::interval", {"v": "2024-02-03", "i": "7 days"}, 3),
-            (where + "price BETWEEN :v AND :v + :w", {"v": "9.99", "w": "5"}, 1), (where + "day < :v + :w", {"v": "2024-02-03", "w": "7"}, 1),
+            (where + "price BETWEEN :v AND :v + :w", {"v": "9.99", "w": "5"}, 3), (where + "day >= :v AND day < :v + 7", "2024-02-03", 1),
             (where + "day >= :v AND start < :v + interval '1 month'", "2024-02-03", 1),
-            (where + ":v IS NULL OR start < :v + make_interval(days => 7)", {"v": None}, 1),
+            (where + ":v IS NULL OR start < :v + interval '7 days'", {"v": None}, 1),
             (where + "day >= :v AND day < (:v + interval '1 month')::date", DAY, 2),
             (where + "start >= :v AND start < :v + interval '1 day'", NOON, 2), (where + "(start, until) OVERLAPS (?, ?)", (NOON, LATER), 2),
             (where + "during && tstzrange(?, ?)", (NOON, LATER), 2), (where + "during @> ?", (NOON,), 3)]

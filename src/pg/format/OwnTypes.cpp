@@ -56,14 +56,13 @@ std::uint32_t GetKind(const Variant& value) {
 }
 
 std::uint32_t GetKindOfText(std::string_view text) {
+    constexpr int most = 18;  // digits of an int8
     std::string form(text);
     std::ranges::replace_if(form, IsDigit, '0');
     if (form == "0000-00-00") return OfText | oidDate;
-    if (form == "00:00" || form == "00:00:00") return OfText | oidInterval;  // or a time of day, which is as good
     const auto digits = std::ranges::count(form, '0');
-    constexpr int safe = 9, most = 18;  // of an int4 and an int8
     if (digits == 0 || digits > most || digits < std::ssize(form) - 1) return 0;
-    if (digits == std::ssize(form) || form[0] == '-') return OfText | (digits <= safe ? oidInt4 : oidInt8);
+    if (digits == std::ssize(form) || form[0] == '-') return OfText | oidInt8;
     return form.find('.') == form.npos ? 0 : OfText | oidNumeric;
 }
 

@@ -35,17 +35,12 @@ bool ReadsAsArray(std::string_view text) {  // {a,b} and [2:3]={a,b}
 
 bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == Moment || place == Operand || place == Alone; }
 
-// In a sum without columns only the text itself tells what it is. None can be any moment.
+// Beside nothing but whole numbers or an interval only the text itself tells what it is. None can be any moment.
 std::uint32_t GetKindInSum(const SqlPlace& place, const std::string* text) {
-    const bool isBesideInterval = place.IsBesideConstants && place.Kind != Alone;
-    if (!text) return isBesideInterval ? OfText | oidTimeStamp : 0;
-    const auto kind = GetKindOfText(*text);
-    if (place.Kind == Alone) return kind;
-    const bool isDate = kind == (OfText | oidDate);
-    if (!isBesideInterval) return isDate ? 0 : kind;
-    // Hours are added in the server's zone, and a number is no interval.
-    if (isDate) return place.IsBesideHours ? 0 : OfText | oidTimeStamp;
-    return IsNumberType(TypeOfKind(kind)) ? 0 : kind;
+    if (!place.IsInSum || !place.IsBesideConstants) return 0;
+    if (place.Kind == Alone) return text ? GetKindOfText(*text) : 0;
+    const bool isDate = text && GetKindOfText(*text) == (OfText | oidDate);
+    return !text || (isDate && !place.IsBesideHours) ? OfText | oidTimeStamp : 0;  // hours are added in the server's zone
 }
 
 std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {
@@ -103,15 +98,8 @@ bool StatementTypes::IsLeftToServer(std::size_t param) const {
     return place == Column || place == Cast || place == Compared;
 }
 
-// What day + :a is, the server does not say. But where :a stands elsewhere, too, a program may expect that.
-bool StatementTypes::IsAdded(std::size_t param) const {
-    const auto place = GetPlace(param);
-    return place.IsInSum || (place.IsAdded && std::ranges::count(sql_.Bound, sql_.Bound[param]) > 1);
-}
-
 ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
-    bool hasOthers = false;
     for (std::size_t i = 0; i < kinds.size(); ++i) {
         const auto place = GetPlace(i).Kind;
         const auto& value = GetValue(i, item);
@@ -119,10 +107,8 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         if (!isStored) kinds[i] = GetKind(value);
         const auto* text = value.Get<std::string>();
         if (text && MayBeItem(i) && !ReadsAsArray(*text)) kinds[i] = OfText;  // None adds nothing to an array
-        if (kinds[i] == 0 && IsAdded(i)) kinds[i] = GetKindInSum(GetPlace(i), text);
-        hasOthers |= kinds[i] == 0 && GetPlace(i).IsInSum;
+        if (kinds[i] == 0 && (text || value.IsNull())) kinds[i] = GetKindInSum(GetPlace(i), text);
     }
-    if (hasOthers) std::ranges::replace(kinds, OfText | oidDate, 0);  // for these may be intervals
     return kinds;
 }
 

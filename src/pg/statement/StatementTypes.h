@@ -15,7 +15,7 @@ class TPgSQLConnection;
 //
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
 // declared only where the server finds no type for them, takes one tag for an array of them, or reads a number too early, as in
-// :v = '' OR a = :v::int. In a sum without columns a text is the number or the moment that it reads as: a < :v + 7. Any other
+// :v = '' OR a = :v::int. Beside nothing but constants a text is the number or the date that it reads as: a < :v + 7. Any other
 // value may be declared as what it is, an int4, a float8, a date... The MarkerPlace tells when:
 //
 //   Column      SET a = :v, VALUES (:v)     never: the column decides
@@ -41,7 +41,6 @@ public:
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;
-    bool IsAdded(std::size_t param) const;         // so that a text is what it reads as
     bool IsLeftToServer(std::size_t param) const;  // until it infers a type that would round the value
     // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
     // long as nobody has asked. Then only what is sure is declared.

@@ -21,13 +21,21 @@ namespace {
 // Whether a date is the moment with which it begins. In :a + '1 month' it must be, for to a date one adds days as well.
 bool IsMidnight(const ParsedSql& sql, const ParameterTypes& kinds, std::size_t param, bool isRefused) {
     const auto& place = sql.Places[param];
-    const bool mayHaveText = isRefused && !place.IsBesideConstants;  // :a + :b
+    if (kinds[param] != oidDate || !place.IsInSum) return false;
+    if (!isRefused || place.IsBesideConstants) return place.IsBesideText;
     bool hasText = place.IsBesideText;
-    for (std::size_t i = 0; i < kinds.size(); ++i) hasText |= mayHaveText && kinds[i] == 0 && sql.Places[i].IsInSum;
-    return hasText && kinds[param] == oidDate;
+    for (std::size_t i = 0; i < kinds.size(); ++i) hasText |= kinds[i] == 0 && sql.Places[i].IsInSum;  // :a + :b
+    return hasText;
 }
 
 bool IsMoment(std::uint32_t type) { return IsTimeStamp(type) || type == oidDate; }
+
+// Of a function, which may mean it in another way than the column.
+bool IsArgument(const SqlLexem& first, const SqlLexem& end) {
+    const auto& name = *first.Bracket->Before;
+    return first.Before->Is(syOpen, syComma) && end.Is(syClose, syComma) && name.IsWord() && !name.IsKeyword() &&
+           !name.Is("OVERLAPS", "tsrange", "tstzrange");
+}
 
 // Of a time zone: Etc/UTC is UTC.
 std::string_view NameOf(std::string_view zone) { return zone.substr(zone.starts_with("Etc/") ? 4 : 0); }
@@ -43,7 +51,8 @@ std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& param
         const std::size_t param = marker.Number - 1;
         if (!params.contains(param)) continue;
         const auto [first, end] = FindSum(lexems.FindAt(marker.Start), zone.empty());
-        if (first->Start < copied) continue;  // a + (:b * c) + :d
+        const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
+        if (isInAnother || (zone.empty() && IsArgument(*first, *end))) continue;
         text.append(sql.Text, copied, first->Start - copied);
         copied = end->Before->Start + end->Before->Text.size();
         const auto sum = sql.Text.substr(first->Start, copied - first->Start);
@@ -90,6 +99,7 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
     const auto* type = FindBuiltInType(inferred);
     if ((type && type->Kind == PgBuiltInType::Text) || inferred == oidOid) return 0;  // nothing is added to these
     if (inferred == oidTime && place.Kind == Operand) return 0;                       // '90 minutes' + interval '8 hours'
+    if (inferred == oidFloat4) return oidFloat8;
     return inferred == oidInt2 ? std::uint32_t{oidInt4} : inferred;
 }
 
@@ -117,19 +127,21 @@ std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kin
         const int name = sql.Bound[i];
         if (kinds[i] == 0) {
             const bool isCompared = compared.contains(name);
-            const bool isAsked = place.IsBesideConstants || isRefused || isCompared;
+            const bool isAsked = place.IsBesideConstants || isRefused || (place.IsLikeColumn && isCompared);
             if (place.IsInSum ? isAsked : place.IsLikeValue && isCompared && isRefused) params.insert(i);
         } else if (IsMoment(kinds[i]) && (place.IsInSum || place.IsLikeValue || (place.Kind == Operand && place.IsDifference))) {
             const bool isNaive = kinds[i] != oidTimeStampTZ;
-            if (isNaive ? hasLocal || IsMidnight(sql, kinds, i, isRefused) : hasClock || stored.contains(name)) params.insert(i);
+            const bool isLocal = hasLocal && isIn(i, oidTimeStampTZ);
+            const bool isMidnight = IsMidnight(sql, kinds, i, isRefused) && isIn(i, oidTimeStamp);
+            if (isNaive ? isLocal || isMidnight : hasClock || stored.contains(name)) params.insert(i);
         }
     }
     return params;
 }
 
-std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, const ParameterTypes& kinds,
-                                                  bool isRefused) {
+std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, KnownStatement& known, bool isRefused) {
     const auto& sql = describer.Sql;
+    const auto& kinds = known.Kinds;
     auto& types = known.DeclaredTypes;
     auto asked = FindInSums(sql, kinds, isRefused);
     if (asked.empty()) return std::nullopt;
@@ -147,7 +159,8 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     };
     auto sums = asked;
     std::erase_if(sums, [&](auto param) {  // a difference of moments is none
-        return kinds[param] != 0 && sql.Places[param].IsDifference;
+        const auto& place = sql.Places[param];
+        return kinds[param] != 0 && place.IsDifference && !place.IsLikeValue;
     });
     auto description = ask(types, sums);
     bool isClear = description.has_value();
@@ -162,7 +175,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
 
     auto& inferred = description->ParamTypes;
     for (const auto& [param, other] : others) {
-        if (kinds[param] != 0) inferred[param] = inferred[other];
+        if (kinds[param] != 0 || !sql.Places[param].IsInSum) inferred[param] = inferred[other];
     }
     const auto zone = GetLocalZone();
     const bool isSameZone = NameOf(zone) == NameOf(describer.GetProtocol().GetParameterStatus("TimeZone"));
@@ -171,20 +184,22 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         const auto& place = sql.Places[param];
         const auto kind = kinds[param];
         const bool isNaive = kind == oidDate || kind == oidTimeStamp;
-        const bool hasDays = isNaive && place.IsInSum && (kind == oidDate || !place.IsBesideHours);
+        const bool hasDays = isNaive && place.IsInSum && (kind == oidDate || !place.IsBesideHours) && others.contains(param);
         const bool isReckoned = hasDays && (kind == oidDate || !isSameZone);  // else as the server does it
-        types[param] = isReckoned ? kind : ChooseType(place, kind, inferred[param]);
-        if (isReckoned && IsMidnight(sql, kinds, param, isRefused)) types[param] = oidTimeStamp;
+        auto type = isReckoned ? kind : ChooseType(place, kind, inferred[param]);
+        if (isReckoned && IsMidnight(sql, kinds, param, isRefused)) type = oidTimeStamp;
         if (hasDays && inferred[param] == oidTimeStampTZ) local.insert(param);
+        if (type != 0) types[param] = type;
     }
     known.Zone = local.empty() ? "" : zone;
     known.Text = local.empty() || isSameZone ? "" : ReplaceSums(sql, local, others, describer.GetServerZone(zone));
     describer.Use(known);
     for (const auto param : asked) {
-        const auto& place = sql.Places[param];
         const auto type = types[param];
-        const bool isSure = IsMoment(type) || IsNumberType(type), isSame = type == inferred[param] || type == 0;
-        isClear &= place.IsInSum ? place.IsBesideConstants && isSure : isSame;
+        const auto& place = sql.Places[param];
+        const bool isSure = type == oidDate || IsNumberType(type) || (IsTimeStamp(type) && place.Kind == Operand);
+        const bool isSame = type == inferred[param] || (type == 0 && place.Kind == Expression);
+        isClear &= place.IsInSum && sums.contains(param) ? place.IsBesideConstants && isSure : isSame;
     }
     for (std::size_t i = 0; i < types.size(); ++i) {
         isClear &= types[i] != 0 || declared[i] != oidText;  // which was gone

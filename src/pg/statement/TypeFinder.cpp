@@ -10,6 +10,7 @@
 
 #include "pg/format/Encoders.h"
 #include "pg/format/OwnTypes.h"
+#include "pg/protocol/PlainStatement.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/StatementTypes.h"
 #include "pg/statement/SumTypes.h"
@@ -33,10 +34,10 @@ bool IsInList(std::string_view between) {
     return start == between.npos || EqualsNoCase(between.substr(start, end - start), "UNION ALL SELECT");
 }
 
-// Once texts are refused as what they read as, they are like any others.
-ParameterTypes GetKinds(const KnownStatement& known) {
-    auto kinds = known.Kinds;
-    for (auto& kind : kinds) kind = known.WasRefused && (kind & OfText) != 0 ? 0 : kind;
+// Once a text is refused it is like any other.
+ParameterTypes ForgetTexts(ParameterTypes kinds) {
+    std::ranges::replace_if(
+        kinds, [](auto kind) { return (kind & OfText) != 0; }, 0);
     return kinds;
 }
 
@@ -47,7 +48,7 @@ public:
           sql_(describer.Sql),
           rules_(rules),
           known_(known),
-          kinds_(GetKinds(known)),
+          kinds_(ForgetTexts(known.Kinds)),
           types_(known.DeclaredTypes),
           accepted_(kinds_.size()) {}
 
@@ -64,9 +65,11 @@ private:
         int Unlikeliness;
         bool IsBeforeCall;
         std::size_t Characters;
+        bool IsBefore;
         auto operator<=>(const Distance&) const = default;
     };
 
+    void AskAboutNames();
     Lists FindLists() const;
     std::map<Distance, ParameterTypes> FindOthers(const EPgError& refusal) const;
     bool IsFloat(std::size_t param) const;
@@ -80,6 +83,7 @@ private:
     ParameterTypes& types_;    // to be declared
     ParameterTypes accepted_;  // those that the text has taken last
     ParameterTypes last_;      // those that were declared then
+    ParameterTypes names_;     // what another marker of the same name tells of a text, 0 for nothing
 };
 
 StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
@@ -88,12 +92,13 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     if (!refusal) {
         if (const auto description = describer_.TryDescribing(types_)) return *description;
         refusal = describer_.GetRefusal();
-        known_.WasRefused = true;
-        if (auto kinds = GetKinds(known_); kinds != kinds_) types_ = rules_.Choose(kinds_ = std::move(kinds), {});
-        DeclareInSums(describer_, known_, kinds_, true);
+        if (known_.Kinds != kinds_) known_ = rules_.GetUnknown(kinds_);
+        DeclareInSums(describer_, known_, true);
         if (types_ != first) return Settle({});
     }
     if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
+    known_.WasRefused = true;
+    AskAboutNames();
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
@@ -102,7 +107,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
             if (FindInSums(sql_, kinds_).empty()) return *description;
             // As long as the text was refused, the server told nothing of its sums.
             first = types_;
-            DeclareInSums(describer_, known_, kinds_, false);
+            DeclareInSums(describer_, known_, false);
             if (const auto last = describer_.TryDescribing(types_)) return *last;
             break;
         }
@@ -116,11 +121,42 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     return describer_.Describe(types_);
 }
 
+// What :n is in SET day = day + :n WHERE number >= :n, the server tells when one marker stands in both places. A date there tells
+// nothing of a moment here.
+void TypeFinder::AskAboutNames() {
+    names_.assign(kinds_.size(), 0);
+    std::vector<std::size_t> asked;
+    for (std::size_t i = 0; i < kinds_.size(); ++i) {
+        const auto place = rules_.GetPlace(i);
+        const bool isCalculated = (place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Alone) && !place.IsJoined;
+        if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked.push_back(i);
+    }
+    if (asked.empty() || sql_.HasDollarMarkers) return;  // of these another text runs
+    const auto findFirst = [this](std::size_t param) -> std::size_t {
+        return kinds_[param] != 0 ? param : std::ranges::find(sql_.Bound, sql_.Bound[param]) - sql_.Bound.begin();
+    };
+    const PlainStatement statement(sql_.Text, sql_.HasEscapes);
+    std::vector<std::string> markers(statement.ParamCount);
+    auto types = types_;
+    std::ranges::replace(types, oidText, 0);
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        const auto first = findFirst(i);
+        markers[i] = '$' + std::to_string(first + 1);
+        if (first != i) types[i] = oidText;  // it is gone
+    }
+    const auto text = statement.WithValues(markers);
+    const auto answer = describer_.TryDescribing(types, &text);
+    for (const auto param : asked) {
+        const auto type = answer ? answer->ParamTypes[findFirst(param)] : 0;
+        if (type != oidText && type != oidDate && !IsTimeStamp(type)) names_[param] = type;
+    }
+}
+
 // Types that the text has refused are not tried again.
 bool TypeFinder::Accept(const StatementDescription& description) {
     rules_.Interpret(description, known_);
     accepted_ = types_;
-    const auto wanted = rules_.Choose(kinds_, known_.ParamTypes);
+    const auto wanted = rules_.Choose(known_.Kinds, known_.ParamTypes);
     for (std::size_t i = 0; i < types_.size(); ++i) {
         const bool isItem = wanted[i] != 0 && wanted[i] == FindItemType(known_.ParamTypes[i]);  // of a range
         if (types_[i] == 0 || isItem) types_[i] = wanted[i];
@@ -143,8 +179,8 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isNaive = kind == oidDate || kind == oidTimeStamp;
     if (!known_.Zone.empty() && rules_.GetPlace(param).IsInSum && isNaive) return type;  // DeclareInSums has found it
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
-    const bool isAdded = rules_.IsAdded(param) && known_.Kinds[param] == 0;  // to a date, and no number
-    if (kind == 0 && type == 0) return isAdded ? oidInterval : oidText;
+    if (kind == 0 && type == names_[param]) return oidText;
+    if (kind == 0 && names_[param] != 0 && type != oidText && type != oidUnknown) return names_[param];
     if (type == 0) return TypeOfKind(kind);
     return IsFloat(param) ? oidNumeric : oidUnknown;
 }
@@ -155,12 +191,14 @@ TypeFinder::Lists TypeFinder::FindLists() const {
     int number = 0, column = 0;
     bool hasColumns = false;
     std::size_t end = 0;  // of the marker before
+    MarkerPlace last{};
     for (const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const std::size_t param = marker.Number - 1;
+        const auto place = rules_.GetPlace(param).Kind;
         const auto between = std::string_view(sql_.Text).substr(end, marker.Start - end);
         end = marker.End;
-        if (!IsInList(between)) {
+        if (std::exchange(last, place) != place || !IsInList(between)) {
             ++number;
             hasColumns = !rules_.IsLeftToServer(param) && !between.ends_with('[');
         }
@@ -194,8 +232,9 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
         const auto start = findMarker(static_cast<int>(param) + 1)->Start;
         if (start == place) rank = -1;
         const auto characters = std::max(start, place) - std::min(start, place);
-        auto& types = others[{rank, isCall && start < place, characters}] = types_;
-        for (const auto each : params) types[each] = all[each] = GetNext(each);
+        auto& types = others[{rank, isCall && start < place, characters, start < place}] = types_;
+        for (const auto each : params)
+            types[each] = all[each] = isAboutFloats && IsFloat(each) ? std::uint32_t{oidNumeric} : GetNext(each);
     }
     // When none of them is enough, as in (code, day) IN ((5, :a), (6, :b)).
     others[{.Unlikeliness = 3}] = all;
@@ -233,12 +272,9 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
                 continue;
             }
         }
-        statement = rules.GetUnknown(statement.Kinds);
+        statement = rules.GetUnknown(refusal ? ForgetTexts(statement.Kinds) : statement.Kinds);
         const auto refused = statement.DeclaredTypes;
-        statement.WasRefused = refusal.has_value();
-        const auto kinds = GetKinds(statement);
-        statement.DeclaredTypes = rules.Choose(kinds, {});
-        const auto sure = DeclareInSums(describer, statement, kinds, statement.WasRefused);
+        const auto sure = DeclareInSums(describer, statement, refusal.has_value());
         if (statement.DeclaredTypes != refused) refusal.reset();  // that was about other types
         finders.emplace_back(describer, rules, statement);
         if (statements.size() == 1 && sure && !finders.back().Accept(*sure)) return describer.GoOnWith(*sure, {});
