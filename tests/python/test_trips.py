@@ -51,7 +51,7 @@ class RoundTripTest(DatabaseTest):
             ("UPDATE bookings SET price = price + ? WHERE id = ?", (1, 7), 1), ("UPDATE bookings SET tags = tags || :v WHERE NOT :v = ANY(tags)", "b", 3),
             (where + "room = ? AND id = ?", (7, "7"), 1), (where + "price < ?", (9.99,), 2), (where + "id < ?", (9.99,), 3),
             (where + ":v IS NULL OR room ILIKE '%' || :v || '%'", "a", 1), (where + "doc ->> 'age' = ? OR tags[1] = ?", (7, 7), 1),
-            (where + "now() - start > ? * interval '1 day'", ("30",), 1), (where + "price < ? * 2", ("9.99",), 1),
+            (where + "now() - start > ? * interval '1 day'", ("30",), 1), (where + "price < ? * 2", ("9.99",), 2), (where + "id < ? * 2", ("9",), 1),
             (where + "start >= :v AND start < :v + :i::interval", {"v": "2024-02-03", "i": "7 days"}, 3),
             (where + "price BETWEEN :v AND :v + :w", {"v": "9.99", "w": "5"}, 3), (where + "day >= :v AND day < :v + 7", "2024-02-03", 1),
             (where + "day >= :v AND start < :v + interval '1 month'", "2024-02-03", 1),

@@ -56,14 +56,13 @@ std::uint32_t GetKind(const Variant& value) {
 }
 
 std::uint32_t GetKindOfText(std::string_view text) {
-    constexpr int most = 18;  // digits of an int8
+    constexpr std::size_t most = 18;  // digits of an int8
     std::string form(text);
     std::ranges::replace_if(form, IsDigit, '0');
     if (form == "0000-00-00") return OfText | oidDate;
-    const auto digits = std::ranges::count(form, '0');
-    if (digits == 0 || digits > most || digits < std::ssize(form) - 1) return 0;
-    if (digits == std::ssize(form) || form[0] == '-') return OfText | oidInt8;
-    return form.find('.') == form.npos ? 0 : OfText | oidNumeric;
+    const auto start = form.find_first_not_of('-');
+    const bool isWhole = start <= 1 && form.size() - start <= most && form.find_first_not_of('0', start) == form.npos;
+    return isWhole ? OfText | oidInt8 : 0;
 }
 
 std::uint32_t GetOwnType(std::uint32_t inferredType, std::uint32_t kind, bool isCompared) {

@@ -11,7 +11,7 @@
 std::uint32_t GetKind(const Variant& value);
 inline constexpr std::uint32_t LargeFloat = 1;  // a float8 that is no real and, on some servers, no numeric: 1e39, infinity
 
-// The same for a text that counts as what it reads as, a number or a date in the server's zone.
+// The same for a text that counts as what it reads as, a whole number or a date in the server's zone.
 std::uint32_t GetKindOfText(std::string_view text);
 inline constexpr std::uint32_t OfText = 1U << 31;  // beside that type. By itself the text is an item of an array
 

@@ -15,7 +15,7 @@ class TPgSQLConnection;
 //
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
 // declared only where the server finds no type for them, takes one tag for an array of them, or reads a number too early, as in
-// :v = '' OR a = :v::int. Beside nothing but constants a text is the number or the date that it reads as: a < :v + 7. Any other
+// :v = '' OR a = :v::int. Beside nothing but constants a text is the whole number or date that it reads as: a < :v + 7. Any other
 // value may be declared as what it is, an int4, a float8, a date... The MarkerPlace tells when:
 //
 //   Column      SET a = :v, VALUES (:v)     never: the column decides

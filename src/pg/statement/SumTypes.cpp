@@ -97,8 +97,8 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
     if (IsTimeStamp(inferred) && place.IsBesideConstants && place.Kind == Alone)
         return oidDate;  // no number is added to a moment
     const auto* type = FindBuiltInType(inferred);
-    if ((type && type->Kind == PgBuiltInType::Text) || inferred == oidOid) return 0;  // nothing is added to these
-    if (inferred == oidTime && place.Kind == Operand) return 0;                       // '90 minutes' + interval '8 hours'
+    if ((type && type->Kind == PgBuiltInType::Text) || inferred == oidOid) return 0;        // nothing is added to these
+    if (inferred == oidTime && place.IsBesideConstants && place.Kind == Operand) return 0;  // '90 minutes' + interval '8 hours'
     if (inferred == oidFloat4) return oidFloat8;
     return inferred == oidInt2 ? std::uint32_t{oidInt4} : inferred;
 }
