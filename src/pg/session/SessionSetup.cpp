@@ -206,6 +206,7 @@ bool TPgSQLConnection::IsMoneyFormKnown() const { return known_->MoneyChanges ==
 
 // The country of the server decides, or a SET. The answer is $1,000.00, 1.000,00 € or ￥1,000.
 void TPgSQLConnection::ReadMoneyForm() {
+    if (IsMoneyFormKnown()) return;
     const auto answer = AskForValue(GetProtocol(), "SELECT '1000'::pg_catalog.money");
     const auto first = answer.find('1'), thousands = answer.find("000"), last = answer.find_last_of('0');
     const auto places = std::ranges::count(answer, '0') - 3;
@@ -280,6 +281,5 @@ void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oi
         asked = &connection.GetTypes();
         connection.GetTypes().LookUp(oids, CatalogQueryOf(connection));
     }
-    const bool hasMoney = std::ranges::any_of(oids, [&](auto type) { return asked->HasMoney(type); });
-    if (hasMoney && !connection.IsMoneyFormKnown()) connection.ReadMoneyForm();
+    if (std::ranges::any_of(oids, [&](auto type) { return asked->HasMoney(type); })) connection.ReadMoneyForm();
 }

@@ -358,7 +358,7 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int ite
         const auto& value = param.GetItemValue(item);
         const bool isBytes = FamilyOf(param.DataType) == PgFamily::Bytes;
         const auto type = isBytes ? oidBytea : param.DataType == dtBoolean ? oidBool : PgTypeOid{};
-        if (SpellsMoney(value, type) && !connection_.IsMoneyFormKnown()) connection_.ReadMoneyForm();
+        if (SpellsMoney(value, type)) connection_.ReadMoneyForm();
         text.append(sql, copied, marker.Start - copied);
         text += ValueToLiteral(value, true, type, connection_.GetCodecSettings());
         copied = marker.End;

@@ -286,7 +286,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     auto value = given;
     auto& memory = record.Memory;
     auto& connection = command_.GetConnection();
-    if (!FindBuiltInType(type) && SpellsMoney(value, type) && !connection.IsMoneyFormKnown()) connection.ReadMoneyForm();
+    if (!FindBuiltInType(type) && SpellsMoney(value, type)) connection.ReadMoneyForm();
     if (value.IsText() && IsZoned(field)) connection.ReadAbbreviationsFor(value.ToText());
     auto settings = GetSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
