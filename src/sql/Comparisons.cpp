@@ -7,8 +7,6 @@
 
 namespace {
 
-std::size_t EndOf(const SqlLexem& lexem) { return lexem.Start + lexem.Text.size(); }
-
 // The columns and calls behind BETWEEN or IN, each with what ends it. Nothing when anything else is there.
 std::vector<SqlSum> FindOthers(const SqlLexem& sign) {
     std::vector<SqlSum> others;
@@ -38,8 +36,8 @@ std::string SplitComparisons(std::string_view text, const SqlLexems& lexems) {
         const auto& sign = *lexem.Behind;
         const bool isCompared = lexem.Code == MarkerCode && lexem.Before == lexem.Border && sign.Is("BETWEEN", "IN");
         if (!isCompared || lexem.Start < copied) continue;
-        const auto between = Trim(text.substr(EndOf(lexem), sign.Start - EndOf(lexem)));       // or a comment
-        const auto behind = Trim(text.substr(EndOf(sign), sign.Behind->Start - EndOf(sign)));  // SYMMETRIC
+        const auto between = Trim(text.substr(lexem.TextEnd(), sign.Start - lexem.TextEnd()));       // or a comment
+        const auto behind = Trim(text.substr(sign.TextEnd(), sign.Behind->Start - sign.TextEnd()));  // SYMMETRIC
         const bool isNot = EqualsNoCase(between, "NOT"), isRange = sign.Is("BETWEEN");
         const auto others = FindOthers(sign);
         if (others.size() < 2 || !behind.empty() || !(isNot || between.empty())) continue;
@@ -49,10 +47,10 @@ std::string SplitComparisons(std::string_view text, const SqlLexems& lexems) {
             if (!isFirst) split += isRange ? " AND " : " OR ";
             split += isFirst || !lexem.Is("?") ? std::string(lexem.Text) : ":p" + std::to_string(questions);
             split += !isRange ? " = " : isFirst ? " >= " : " <= ";
-            split.append(text, first->Start, EndOf(*end->Before) - first->Start);
+            split.append(text, first->Start, end->Before->TextEnd() - first->Start);
         }
         split += isNot ? "))" : ")";
-        copied = isRange ? EndOf(*others[1].second->Before) : EndOf(*others.back().second);
+        copied = (isRange ? others.back().second->Before : others.back().second)->TextEnd();
     }
     return copied == 0 ? split : split.append(text, copied);
 }

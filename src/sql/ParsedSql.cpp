@@ -60,7 +60,7 @@ public:
                 if (copied > 0 && ContinuesWord(text[copied - 1])) sql_.Text += ' ';
                 const int param = FindParam(lexem.Text.substr(isInSlice));
                 sql_.AddMarker(param, depth > 0 ? 0 : FindNumber(lexem, param), !lexem.Is("?"));
-                copied = lexem.Start + lexem.Text.size();
+                copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
             } else if (lexem.Is("\\?")) {
                 copyTo(lexem.Start);

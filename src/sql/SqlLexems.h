@@ -31,6 +31,7 @@ struct SqlLexem {
     bool HasTypes = false;    // of a bracket or CASE: one of its items or results is more than a marker or NULL
     bool HasSeveral = false;  // of a bracket: several arguments or queries in a UNION, or a ROW in front of it
 
+    std::size_t TextEnd() const { return Start + Text.size(); }
     bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
     bool IsKeyword() const;  // and no name of a column, as "first" may be one
     bool IsBorder() const;

@@ -101,13 +101,13 @@ bool StatementTypes::IsLeftToServer(std::size_t param) const {
 ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
     for (std::size_t i = 0; i < kinds.size(); ++i) {
-        const auto place = GetPlace(i).Kind;
+        const auto place = GetPlace(i);
         const auto& value = GetValue(i, item);
-        const bool isStored = place == Column || (place == Cast && value.Get<std::int64_t>());
+        const bool isStored = place.Kind == Column || (place.Kind == Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
         const auto* text = value.Get<std::string>();
         if (text && MayBeItem(i) && !ReadsAsArray(*text)) kinds[i] = OfText;  // None adds nothing to an array
-        if (kinds[i] == 0 && (text || value.IsNull())) kinds[i] = GetKindInSum(GetPlace(i), text);
+        if (kinds[i] == 0 && (text || value.IsNull())) kinds[i] = GetKindInSum(place, text);
     }
     return kinds;
 }

@@ -54,7 +54,7 @@ std::string ReplaceSums(const ParsedSql& sql, const std::set<std::size_t>& param
         const bool isInAnother = first->Start < copied;  // a + (:b * c) + :d
         if (isInAnother || (zone.empty() && IsArgument(*first, *end))) continue;
         text.append(sql.Text, copied, first->Start - copied);
-        copied = end->Before->Start + end->Before->Text.size();
+        copied = end->Before->TextEnd();
         const auto sum = sql.Text.substr(first->Start, copied - first->Start);
         text += zone.empty() ? '$' + std::to_string(marker.Number)
                              : "((" + sum + ")::timestamp AT TIME ZONE " + PgSQLInfo.QuoteStr(zone) + ')';
@@ -81,7 +81,7 @@ std::string ReplacePeriods(const std::string& text, bool hasEscapes, const std::
         const auto& row = left.Behind->Text == "$" ? right : left;
         const auto start = row.Behind->Start;
         if (markers.empty() || text[start] == '$') continue;
-        replaced.append(text, copied, before.Start + before.Text.size() - copied).append(" ");
+        replaced.append(text, copied, before.TextEnd() - copied).append(" ");
         replaced.append(text, start, row.Next->Start - start).append(" IN (" + markers + ")");
         copied = right.End->Start + 1;
     }

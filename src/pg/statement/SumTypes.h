@@ -12,8 +12,9 @@ class TextDescriber;
 
 // at >= :a AND at < :a + interval '1 month' is a whole month. Where the column has a zone, the first :a is our local time, so the
 // sum must be, too: what runs is (:a + interval '1 month') AT TIME ZONE with our zone, unless that is the server's or only hours
-// are added, which are the same everywhere. And where the column has no zone, a moment with one keeps its clock in both places.
-// That goes for sums, choices, periods and ranges, when another such moment stands beside such a column by itself.
+// are added to a time of day, which are the same everywhere. And where the column has no zone, a moment with one keeps its clock
+// in both places. That goes for sums, choices, periods and ranges, when another such moment stands beside such a column by
+// itself.
 //
 // A text is a date in day < :a + 7, as it would be in day < :a. So it is in CASE WHEN day < :a THEN :a END, once it was refused.
 

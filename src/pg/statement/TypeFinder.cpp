@@ -36,8 +36,9 @@ bool IsInList(std::string_view between) {
 
 // Once a text is refused it is like any other.
 ParameterTypes ForgetTexts(ParameterTypes kinds) {
-    std::ranges::replace_if(
-        kinds, [](auto kind) { return (kind & OfText) != 0; }, 0);
+    for (auto& kind : kinds) {
+        if ((kind & OfText) != 0) kind = 0;
+    }
     return kinds;
 }
 
