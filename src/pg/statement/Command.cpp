@@ -19,8 +19,7 @@ using enum TParsedSQLType;
 
 namespace {
 
-// Markers take the parameters that are there: by their names, and a "?" by its place. Those that find none have an index behind
-// the last one.
+// Markers take the parameters that are there: by their names, and a "?" by its place. Names that are missing come behind them.
 void BindToParams(ParsedSql& sql, const TParamDescs& params) {
     const auto names = std::exchange(sql.Params, {});
     for (const auto& param : params) sql.Params.push_back(param->Name);
@@ -29,13 +28,10 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
         const auto& name = names[marker.Param];
         auto& index = found[marker.Param];
         if (index < 0 && !marker.HasName && marker.Param < params.Count()) index = marker.Param;
-        for (int param = 0; param < params.Count() && index < 0; ++param) {
-            const bool hasName = EqualsNoCase(params[param].Name, name);
-            if (hasName && std::ranges::find(found, param) == found.end()) index = param;
-        }
-        if (index < 0) {
-            index = std::ssize(sql.Params);
-            sql.Params.push_back(name);
+        for (int param = 0; index < 0; ++param) {
+            if (param == std::ssize(sql.Params)) sql.Params.push_back(name);
+            const bool isFree = std::ranges::find(found, param) == found.end();
+            if (isFree && EqualsNoCase(sql.Params[param], name)) index = param;
         }
         marker.Param = index;
     }
