@@ -254,7 +254,7 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
     Send(result, options);
     NoteSettings(connection_, *parsed_);
     if (isWork && statement.HasBegun() && connection_.AutoCommit) transaction.Commit();
-    if (hasFailed && result.IsRolledBack && !parsed_->RollsBack) transaction.RaiseRolledBack();
+    if (hasFailed && protocol.TransactionStatus() != 'E' && !parsed_->RollsBack) transaction.RaiseRolledBack();
     if (parsed_->Type != qtCopyOut) rowsAffected_ = result.RowsAffected;
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }

@@ -17,7 +17,6 @@ void CommandResult::OnFields(const TPgSQLItemDescs& fields) {
 void CommandResult::OnComplete(const CommandTag& tag) {
     if (tag.CommandName != "SELECT") RowsAffected += tag.RowsAffected.value_or(0);
     if (WantsCounts) Counts.push_back(tag.RowsAffected.value_or(1));  // a call returns one row
-    if (tag.CommandName == "ROLLBACK") IsRolledBack = true;
     LastInsertOID = tag.LastInsertOID;
     HasRun = true;
     IsSuspended = false;

@@ -21,7 +21,6 @@ public:
     bool HasFields = false;                          // the server described columns
     std::vector<StatementDescription> Descriptions;  // one for each DescribeStatement
     bool IsSuspended = false;                        // the portal has more rows
-    bool IsRolledBack = false;                       // a ROLLBACK was answered, perhaps to a COMMIT
 
     virtual void Begin(const ParsedSql&) { Restart(); }  // this text runs next
     void Restart();                                      // nothing has run yet, and the statement is sent again
