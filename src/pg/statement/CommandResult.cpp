@@ -19,5 +19,4 @@ void CommandResult::OnComplete(const CommandTag& tag) {
     if (WantsCounts) Counts.push_back(tag.RowsAffected.value_or(1));  // a call returns one row
     LastInsertOID = tag.LastInsertOID;
     HasRun = true;
-    IsSuspended = false;
 }
