@@ -102,6 +102,5 @@ void SetOutputs(const TPgSQLCommand& command, const RowReader& reader, const Run
 }
 
 void AddOutputs(const TPgSQLCommand& command, const RowReader& reader, std::size_t firstRow) {
-    const std::span<const Item* const> rows = reader.GetRecords().Items;
-    if (WantsOutputs(command) && firstRow < rows.size()) Read(command, reader, rows.subspan(firstRow), std::nullopt);
+    if (WantsOutputs(command)) Read(command, reader, std::span(reader.GetRecords().Items).subspan(firstRow), std::nullopt);
 }
