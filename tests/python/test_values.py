@@ -476,6 +476,11 @@ print(cursor.execute("SELECT '2024-07-01 12:00+00'::timestamptz").fetchone()[0].
             with self.subTest(script), self.assertRaises(postgresql.Error):
                 self.cursor.execute(script)
 
+        # What is set behind a result does not change it, whether or not the types beside it are known.
+        self.cursor.execute("CREATE TYPE pg_temp.mood AS ENUM ('fine')")
+        row = self.cursor.execute("SELECT '2024-03-05'::date, 'fine'::pg_temp.mood; SET datestyle = 'SQL, MDY'").fetchone()
+        self.assertEqual(row, (date(2024, 3, 5), "fine"))
+
         # What has changed data must be readable all the same.
         create_table("moments", "a timestamptz")
         for _ in range(5):

@@ -198,6 +198,20 @@ Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field, bool i
 
 // What can only be done when all rows have come
 
+namespace {
+
+bool Has(std::string_view script, std::string_view words) { return script.find(words) != script.npos; }
+
+bool SetsStyle(std::string_view script) {
+    return Has(script, "DATESTYLE") || Has(script, "TIMEZONE") || Has(script, "TIME ZONE");
+}
+
+auto StyleOf(const CodecSettings& settings) {
+    return std::tie(settings.DateStyle, settings.DateOrder, settings.TimeZone, settings.SqlIntervals);
+}
+
+}  // namespace
+
 void RowReader::Finish() {
     if (!std::exchange(keepsAll_, false)) return;
     try {
@@ -213,7 +227,8 @@ void RowReader::Finish() {
 }
 
 void RowReader::ReadWaitingRows() {
-    SetSettings(connection_.GetCodecSettings());
+    // The first result of a script has the style from before it.
+    if (isLate_ || !SetsStyle(script_)) SetSettings(connection_.GetCodecSettings());
     LookUpTypes(connection_, unclearTypes_);
     settings_.Money = connection_.GetCodecSettings().Money;
     for (std::size_t i = 0; i < readers_.size(); ++i) {
@@ -260,20 +275,6 @@ void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
 }
 
 // Dates in the style of the session
-
-namespace {
-
-bool Has(std::string_view script, std::string_view words) { return script.find(words) != script.npos; }
-
-bool SetsStyle(std::string_view script) {
-    return Has(script, "DATESTYLE") || Has(script, "TIMEZONE") || Has(script, "TIME ZONE");
-}
-
-auto StyleOf(const CodecSettings& settings) {
-    return std::tie(settings.DateStyle, settings.DateOrder, settings.TimeZone, settings.SqlIntervals);
-}
-
-}  // namespace
 
 bool RowReader::HasOtherStyle() const {
     const bool hasChanged = connection_.GetSession()->Protocol.CountChanges() != changes_;
