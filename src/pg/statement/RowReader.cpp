@@ -210,10 +210,11 @@ auto StyleOf(const CodecSettings& settings) {
 
 void RowReader::Finish() {
     if (!std::exchange(keepsAll_, false)) return;
+    const bool hasOtherStyle = !SetsStyle(script_) && StyleOf(settings_) != StyleOf(connection_.GetCodecSettings());
     try {
         if (!unclearTypes_.empty()) {
             ReadWaitingRows();
-        } else if (waits_ || HasOtherStyle()) {
+        } else if (waits_ || hasOtherStyle) {
             ReadAgain();
         }
     } catch (const EUnexpectedResponse&) {
@@ -271,11 +272,6 @@ void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
 }
 
 // Dates in the style of the session
-
-bool RowReader::HasOtherStyle() const {
-    const bool hasChanged = connection_.GetSession()->Protocol.CountChanges() != changes_;
-    return hasChanged && !SetsStyle(script_) && StyleOf(settings_) != StyleOf(connection_.GetCodecSettings());
-}
 
 // In the style of now. Rows that were on their way when it changed are still in the old one.
 void RowReader::ReadAgain() {

@@ -97,7 +97,6 @@ private:
     void HaveTextsOf(TPgSQLFieldDesc& field);
 
     // Dates in texts have the DateStyle and TimeZone of the session. The server tells behind the rows when these have changed.
-    bool HasOtherStyle() const;
     void ReadAgain();
     bool IsStyleUnknown() const;
     bool RestylesTexts() const;
