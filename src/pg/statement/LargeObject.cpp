@@ -207,8 +207,7 @@ void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection, bool startsAnew)
 
 Variant TPgSQLLargeObject::Store(TPgSQLConnection& connection, bool startsAnew) {
     FindAgain(connection, startsAnew);
-    const bool isNull = IsNull();
-    if (oid_ == 0 ? !isNull : hasChanges_) {
+    if (oid_ == 0 ? !IsNull() : hasChanges_) {
         if (&connection != connection_) descriptor_ = -1;
         connection_ = &connection;
         if (oid_ == 0) CreateObject();
@@ -216,10 +215,10 @@ Variant TPgSQLLargeObject::Store(TPgSQLConnection& connection, bool startsAnew) 
             WriteAt(0, content_);
             Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(content_.size()));
         });
-        loaded_ = hasWritten_ = hadChanges_ = true;
+        hasWritten_ = hadChanges_ = true;
     }
     hasChanges_ = false;
-    return isNull ? Variant(Variant::NullValue()) : Variant(oid_);
+    return IsNull() ? Variant(Variant::NullValue()) : Variant(oid_);
 }
 
 // By position
