@@ -11,7 +11,6 @@
 
 void RowReader::Begin(const ParsedSql& sql) {
     CommandResult::Begin(sql);
-    copied_.reset();  // of a COPY that has stopped
     script_ = sql.HasSeveralStatements ? UpperAscii(sql.Text) : std::string();
 }
 
@@ -20,23 +19,23 @@ void RowReader::Begin(const ParsedSql& sql) {
 // Of several results the last one with rows stays.
 void RowReader::OnFields(const TPgSQLItemDescs& fields) {
     CommandResult::OnFields(fields);
-    Describe(fields, true);
+    Describe(fields);
 }
 
-void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
+void RowReader::Describe(const TPgSQLItemDescs& columns) {
     SetSettings(connection_.GetCodecSettings());
     Renew(storage_);
     told_ = untoldSize_ = 0;
     unclearTypes_.clear();
     rows_.clear();
-    completesRecords_ = waits_ = changesBehind_ = false;
-    isLate_ = isResult && HasRun && !script_.empty();
+    waits_ = changesBehind_ = false;
+    isLate_ = HasRun && !script_.empty() && !copied_;
     changes_ = connection_.GetSession()->Protocol.CountChanges();
     const auto hasStyle = [this](const auto& column) {
         if (column.FormatCode != TextFormat) return false;
         return FindBuiltInType(column.TypeOID) ? IsStyled(column.TypeOID, settings_) : !options_.KeepsStyles;
     };
-    keepsAll_ = isResult && std::ranges::any_of(columns, hasStyle);
+    keepsAll_ = std::ranges::any_of(columns, hasStyle);
     if (!isLate_ && Layout && Layout->Columns == columns) {
         storage_->Fields.Share(Layout->Fields);
         readers_ = Layout->Readers;
@@ -48,7 +47,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     MakeFields(columns);
     for (std::size_t i = 0; i < columns.size(); ++i) {
         const auto type = columns[i].TypeOID;
-        if (IsUnclear(type, isResult) || !SetType(FieldOf(i))) unclearTypes_.push_back(type);
+        if (IsUnclear(type) || !SetType(FieldOf(i))) unclearTypes_.push_back(type);
     }
     if (!unclearTypes_.empty()) {
         keepsAll_ = waits_ = true;
@@ -111,10 +110,11 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
     return true;
 }
 
-bool RowReader::IsUnclear(std::uint32_t type, bool isResult) const {
+// Before rows, types with members are looked up again, since these may have changed.
+bool RowReader::IsUnclear(std::uint32_t type) const {
     const auto& types = connection_.GetTypes();
     const bool mayHaveChanged = types.GetRowType(type) || (RestylesTexts() && types.NeedsStyles(type));
-    return isLate_ || (isResult && mayHaveChanged) || types.NeedsLookUp(type) ||
+    return isLate_ || (HasFields && mayHaveChanged) || types.NeedsLookUp(type) ||
            (types.HasMoney(type) && !connection_.IsMoneyFormKnown());
 }
 
@@ -337,8 +337,8 @@ void RowReader::ReadOn(const CodecSettings& settings) {
 
 void RowReader::OnCopyOut() {
     HasFields = true;
-    Describe({{.Name = "STDOUT", .TypeOID = oidBytea, .TypeModifier = -1, .FormatCode = BinaryFormat}});
     copied_.emplace();
+    Describe({{.Name = "STDOUT", .TypeOID = oidBytea, .TypeModifier = -1, .FormatCode = BinaryFormat}});
 }
 
 void RowReader::OnCopyData(std::span<const std::byte> piece) {

@@ -53,8 +53,7 @@ public:
     // With the column's own type, however the options show it. isExact: numeric and money come as a TPgNumeric.
     Variant ReadValue(const Item& record, const TFieldDesc& field, bool isExact) const;
 
-    // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
-    void Describe(const TPgSQLItemDescs& columns, bool isResult = false);
+    void Describe(const TPgSQLItemDescs& columns);  // makes them fields, also when no rows follow
 
     // Before rows that the server has sent with these settings. May ask it.
     virtual void ReadOn(const CodecSettings& settings);
@@ -92,7 +91,7 @@ private:
     void ReadRow(std::span<const std::byte> row);  // whose bytes stay
 
     // What can only be done when all rows have come.
-    bool IsUnclear(std::uint32_t type, bool isResult) const;
+    bool IsUnclear(std::uint32_t type) const;
     void ReadWaitingRows();
     void HaveTextsOf(TPgSQLFieldDesc& field);
 
@@ -111,7 +110,7 @@ private:
     bool waits_ = false;                       // until then none is read
     std::vector<std::span<const std::byte>> rows_;
     std::string script_;                // the text that runs, in capitals, when it has several statements
-    bool isLate_ = false;               // a statement of it was before this result, and may have set its style
+    bool isLate_ = false;               // a statement of it was before this result, and may have set its style. A COPY has none
     bool changesBehind_ = false;        // a later one may have, too
     std::uint64_t changes_ = 0;         // of the session, when the result was described
     std::optional<ByteBuffer> copied_;  // what a COPY has sent
