@@ -11,7 +11,7 @@ std::string_view FetchName(std::string_view& names, char delimiter) {
     return name;
 }
 
-bool TSQLInfo::IsQuoted(std::string_view name) const { return UnQuote(name).size() < name.size(); }
+bool TSQLInfo::IsQuoted(std::string_view name) const { return UnQuote(name) != name; }
 
 std::string TSQLInfo::UnQuote(std::string_view name) const {
     std::string raw;
@@ -46,11 +46,11 @@ std::string TSQLInfo::NormalizeName(std::string_view name, bool quoteNames, bool
 
 std::string TSQLInfo::NormalizePart(std::string_view part, bool quoteNames, bool unquote) const {
     std::string raw = UnQuote(part);
-    const bool isQuoted = raw.size() < part.size();
-    if (!isQuoted && !quoteNames) raw = Fold(raw);
+    const bool isExact = quoteNames || raw != part;  // else the server folds its letters
+    if (!isExact) raw = Fold(raw);
     if (raw.empty()) return raw;
     if (unquote) return quoteNames ? QuoteIfNeeded(raw) : raw;
-    return isQuoted || quoteNames ? Quote(raw) : QuoteIfNeeded(raw);
+    return isExact ? Quote(raw) : QuoteIfNeeded(raw);
 }
 
 TObjectNameParts TSQLInfo::SplitObjectName(std::string_view name) const {
