@@ -80,14 +80,13 @@ bool MayNameTheMoment(std::string_view constant) {
 // How a statement begins tells what it sets.
 void ReadBeginning(const SqlLexem& first, TextFacts& facts) {
     const auto* name = first.Behind;
-    facts.SetsSearchPath |= first.Is("RESET") && name->Is("search_path", "ALL");
-    if (!first.Is("SET")) return;
     const bool isLocal = name->Is("LOCAL");
     if (isLocal || name->Is("SESSION")) name = name->Behind;
-    facts.SetsSearchPath |= !isLocal && name->Is("search_path", "SCHEMA");
-    facts.SetsNoMeaning =
-        name->Behind->Code == syDot || name->Is("TRANSACTION", "CONSTRAINTS", "statement_timeout", "lock_timeout",
-                                                "idle_in_transaction_session_timeout", "application_name", "synchronous_commit");
+    facts.SetsSearchPath |= first.Is("SET", "RESET") && !isLocal && name->Is("search_path", "SCHEMA", "ALL");
+    facts.SetsNoMeaning = first.Is("SET") && !facts.HasSeveralStatements &&
+                          (name->Behind->Code == syDot ||
+                           name->Is("TRANSACTION", "CONSTRAINTS", "statement_timeout", "lock_timeout",
+                                    "idle_in_transaction_session_timeout", "application_name", "synchronous_commit"));
 }
 
 }  // namespace
@@ -131,7 +130,6 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
         }
     }
     facts.MayStore = first.Code != kwSelect || facts.Type == qtSelectInto;
-    facts.SetsNoMeaning &= !facts.HasSeveralStatements;
     facts.MaySetConfig &= setsOthers || !setsOwn;
     return facts;
 }
