@@ -142,13 +142,13 @@ bool Mentions(std::string_view text, std::string_view name) {
     return false;
 }
 
-bool IsDML(TParsedSQLType type) {
+bool TextFacts::IsDML() const {
     constexpr TParsedSQLType types[] = {qtInsert,          qtUpdate,          qtDelete,           qtInsertReturning,
                                         qtUpdateReturning, qtDeleteReturning, qtInsertOnConflict, qtInsertOnConflictReturning,
                                         qtMerge,           qtCallProc,        qtSelectProc};
-    return std::ranges::count(types, type) > 0;
+    return std::ranges::count(types, Type) > 0;
 }
 
-bool TextFacts::IsQuery() const { return IsDML(Type) || Type == qtSelect; }
+bool TextFacts::IsQuery() const { return IsDML() || Type == qtSelect; }
 
-bool TextFacts::ChangesData() const { return IsDML(Type) && Type != qtSelectProc; }
+bool TextFacts::ChangesData() const { return IsDML() && Type != qtSelectProc; }

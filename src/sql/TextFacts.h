@@ -30,6 +30,7 @@ struct TextFacts {
     bool RollsBack = false;         // begins with ROLLBACK or ABORT
     bool HoldsQuery = false;        // is no query but takes values for one: DECLARE, EXPLAIN, CREATE TABLE ... AS
 
+    bool IsDML() const;        // changes data, or may: it can run as a batch
     bool IsQuery() const;      // the server plans it
     bool ChangesData() const;  // by itself, whatever its functions do
 };
@@ -39,6 +40,3 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text);
 
 // Whether the name stands anywhere in the text, also in quotes and blocks. It must have an underscore, which is quick to find.
 bool Mentions(std::string_view text, std::string_view name);
-
-// Statements that change data, or may: they can run as a batch.
-bool IsDML(TParsedSQLType type);

@@ -65,7 +65,7 @@ public:
     TParsedSQLType GetSQLType() const override { return parsed_->Type; }
     const TSQLInfo& GetSQLInfo() const override { return parsed_->HasEscapes ? PgEscapingSQLInfo : PgSQLInfo; }
     void KeepParamsApart() override { MergeParamsByName = false; }
-    bool IsDML() const override { return ::IsDML(GetSQLType()); }
+    bool IsDML() const override { return parsed_->IsDML(); }
 
     // Has the server check the text and describe its columns. Does nothing for texts such as CREATE or DO.
     void Prepare() override;
