@@ -30,27 +30,28 @@ std::string SplitComparisons(std::string_view text, const SqlLexems& lexems) {
     std::string split;
     std::size_t copied = 0;
     int questions = 0;
+    const auto readBehind = [&](const SqlLexem& lexem) {  // what is no lexeme: NOT, SYMMETRIC or a comment
+        return Trim(text.substr(lexem.TextEnd(), lexem.Behind->Start - lexem.TextEnd()));
+    };
     for (const auto& lexem : lexems) {
         if (lexem.Code == lkString && lexem.Text[0] == '$') return {};  // it may have markers of its own
         questions += lexem.Is("?");
         const auto& sign = *lexem.Behind;
         const bool isCompared = lexem.Code == MarkerCode && lexem.Before == lexem.Border && sign.Is("BETWEEN", "IN");
         if (!isCompared || lexem.Start < copied) continue;
-        const auto between = Trim(text.substr(lexem.TextEnd(), sign.Start - lexem.TextEnd()));       // or a comment
-        const auto behind = Trim(text.substr(sign.TextEnd(), sign.Behind->Start - sign.TextEnd()));  // SYMMETRIC
-        const bool isNot = EqualsNoCase(between, "NOT"), isRange = sign.Is("BETWEEN");
+        const bool isNot = EqualsNoCase(readBehind(lexem), "NOT"), isRange = sign.Is("BETWEEN");
         const auto others = FindOthers(sign);
-        if (others.size() < 2 || !behind.empty() || !(isNot || between.empty())) continue;
-        split.append(text, copied, lexem.Start - copied).append(isNot ? "(NOT (" : "(");
+        if (others.size() < 2 || !readBehind(sign).empty() || !(isNot || readBehind(lexem).empty())) continue;
+        split.append(text, copied, lexem.Start - copied);
+        std::string marker(lexem.Text), comparisons;
         for (const auto& [first, end] : others) {
-            const bool isFirst = first == others[0].first;
-            if (!isFirst) split += isRange ? " AND " : " OR ";
-            split += isFirst || !lexem.Is("?") ? std::string(lexem.Text) : ":p" + std::to_string(questions);
-            split += !isRange ? " = " : isFirst ? " >= " : " <= ";
-            split.append(text, first->Start, end->Before->TextEnd() - first->Start);
+            copied = end->Before->TextEnd();
+            auto comparison = marker + (!isRange ? " = " : comparisons.empty() ? " >= " : " <= ");
+            AddToList(comparisons, comparison.append(text, first->Start, copied - first->Start), isRange ? " AND " : " OR ");
+            if (lexem.Is("?")) marker = ":p" + std::to_string(questions);
         }
-        split += isNot ? "))" : ")";
-        copied = (isRange ? others.back().second->Before : others.back().second)->TextEnd();
+        if (!isRange) copied = others.back().second->TextEnd();
+        split += isNot ? "(NOT (" + comparisons + "))" : '(' + comparisons + ')';
     }
     return copied == 0 ? split : split.append(text, copied);
 }
