@@ -38,7 +38,6 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
     TPgParser lexer(text, hasEscapes);
     lexer.SkipComments = true;
     lexer.KeepQuotes = true;
-    lexer.UpperKeywords = false;
     std::string_view lexem;
     int code;
     do {
@@ -55,9 +54,9 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
 
 // :name is a marker, x::type a cast. In a slice a colon also parts the bounds: a[1:2], a[:low], a[1::high].
 int SqlLexems::ReadColon(TPgParser& lexer, bool takesMarkers) const {
-    const bool isDoubled = text_.substr(lexer.CurrPos()).starts_with(':');
     lexer.PassOver(":");
     const auto start = lexer.CurrPos();
+    const bool isDoubled = start > lexer.LexemPos() + 1;
     const bool isInSlice = next_.Bracket->Code == syOpenSquare && !next_.Bracket->Before->Is("ARRAY", "[", ",");
     if (!takesMarkers || (isDoubled && !isInSlice)) return syColon;
 
