@@ -26,10 +26,9 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
         const bool isCall = lexem->Code == syOpen && lexem->Before->Code < kwFirstType;  // unlike numeric(10, 2)
         if (isCall || lexem->Is("$")) return;  // the text's own $1 is the same in all rows
     }
-    const auto isClear = [](const SqlPlace& place) {  // others may need a type
-        return place.Kind == MarkerPlace::Column || place.Kind == MarkerPlace::Cast;
-    };
-    if (!std::ranges::all_of(sql.Places, isClear)) return;
+    for (const auto& place : sql.Places) {
+        if (place.Kind != MarkerPlace::Column && place.Kind != MarkerPlace::Cast) return;  // it may need a type
+    }
     const auto before = text.substr(0, row->Start), behind = text.substr(end.Start + 1);
     if (!sql.Text.starts_with(before) || !sql.Text.ends_with(behind)) return;  // there are markers, too
     sql.ValuesStart = before.size();
