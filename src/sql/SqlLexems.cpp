@@ -84,13 +84,12 @@ void SqlLexems::Add(int code) {
     const auto& last = lexems_.back();
     if (code == kwNot || (last.Is("IS") && next_.Is("DISTINCT", "FROM"))) return;
     if (last.Is("BETWEEN") && next_.Is("SYMMETRIC", "ASYMMETRIC")) return;
-    const bool isRow = code == syOpen && last.Is("ROW");
-    if (isRow) lexems_.pop_back();  // the same without that word
+    next_.HasSeveral = code == syOpen && last.Is("ROW");
+    if (next_.HasSeveral) lexems_.pop_back();  // the same without that word
     next_.Code = code;
     next_.Before = &lexems_.back();
     next_.Code = FindMeaning(next_);
     auto& lexem = lexems_.emplace_back(next_);
-    lexem.HasSeveral = isRow;
     lexem.Before->Behind = lexem.End = &lexem;
     if (lexem.Before->Is("$")) lexem.Before->End = &lexem;
 
@@ -98,7 +97,7 @@ void SqlLexems::Add(int code) {
     const bool isInClause = lexem.Clause != &outside;
     const bool isItem = bracket.Code == kwCase ? lexem.Border->Is(kwThen, kwElse) : !isInClause;
     const bool isText = lexem.Code == lkString && lexem.Before->IsBorder();  // of any type
-    bracket.HasTypes |= isItem && !isText && lexem.Code != MarkerCode && !lexem.IsBorder() && !lexem.Is("NULL");
+    bracket.HasTypes |= isItem && !isText && !lexem.IsBorder() && !lexem.Is(MarkerCode, "NULL");
     bracket.HasSeveral |= (lexem.Code == syComma && !isInClause) || lexem.Is(kwUnion, kwExcept, kwIntersect);
 
     const bool isEnd = lexem.IsBorder() || lexem.Code == ComparisonCode;
