@@ -15,7 +15,7 @@ struct SqlMarker {
     int Number = 0;         // n of its "$n". 0 in a dollar block, where the server sees none: the text must have the value itself
     std::size_t Start = 0;  // of the "$n" in ParsedSql::Text
     std::size_t End = 0;    // behind it
-    bool HasName = true;    // a "?" has none but the one it was given
+    bool HasName = true;    // unlike a "?", which may come again as a :p1. So the first marker of a parameter tells
 };
 
 // A statement as the server takes it, and what its text tells about it.
