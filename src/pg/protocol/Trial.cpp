@@ -3,68 +3,54 @@
 #include "pg/protocol/Question.h"
 #include "pg/protocol/TextQuery.h"
 
-void UndoTrial(ProtocolState& protocol) {
-    QueryText(protocol, "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"", true);
-}
-
 bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial) {
     if (protocol.IsBroken() || status == 'E') return false;
     if (protocol.TransactionStatus() == status) return true;
     if (status == 'I') {
         QueryText(protocol, "ROLLBACK");  // of the BEGIN that travelled along. It goes once more
-    } else if (wasTrial) {
-        try {
-            UndoTrial(protocol);
-        } catch (const EPgError&) {
-            return false;  // what was refused stood in front of the trial
-        }
+        return true;
     }
-    return status == 'I' || wasTrial;
+    if (!wasTrial) return false;
+    try {
+        QueryText(protocol, "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"", true);
+        return true;
+    } catch (const EPgError&) {
+        return false;  // what was refused stood in front of the trial
+    }
 }
 
 bool TryAsking(ProtocolState& protocol, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe) {
     return TryRunning(protocol, QualifyQuestion(question), handler, alsoDescribe);
 }
 
-namespace {
-
-// Raises when the server refuses the statement.
-void RunBetween(std::string_view begin, std::string_view end, ProtocolState& protocol, std::string_view statement,
-                ResultHandler& handler, std::string_view alsoDescribe) {
-    PgRequest request(protocol, handler);
-    if (!begin.empty()) request.Prelude(begin);
-    request.Parse("", statement);
-    request.Bind();
-    if (protocol.TakesOnlyTexts) request.DescribePortal("");  // such a server knows the columns only when the question runs
-    request.Execute("");
-    if (!alsoDescribe.empty()) {
-        request.Parse("", alsoDescribe);
-        request.DescribeStatement("");
-    }
-    if (!end.empty()) request.Prelude(end);
-    request.Run();
-    protocol.LastRequestWasHarmless();
-}
-
-}  // namespace
-
 bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe) {
     constexpr std::string_view notSupported = "0A000";
-    const bool isInside = protocol.TransactionStatus() == 'T';
+    const char status = protocol.TransactionStatus();
+    const bool isInside = status == 'T';
     for (const bool isRetry : {false, true}) {
         // On a standby, for which the usual level may be too high.
         const bool namesLevel = !isInside && (isRetry || protocol.IsOnStandby());
         const auto begin = isInside ? BeginTrial : namesLevel ? "BEGIN ISOLATION LEVEL READ COMMITTED" : std::string_view();
         const auto end = isInside ? EndTrial : namesLevel ? "COMMIT" : std::string_view();
         try {
-            RunBetween(begin, end, protocol, statement, handler, alsoDescribe);
+            PgRequest request(protocol, handler);
+            if (!begin.empty()) request.Prelude(begin);
+            request.Parse("", statement);
+            request.Bind();
+            if (protocol.TakesOnlyTexts) request.DescribePortal("");  // such a server knows the columns only when it runs
+            request.Execute("");
+            if (!alsoDescribe.empty()) {
+                request.Parse("", alsoDescribe);
+                request.DescribeStatement("");
+            }
+            if (!end.empty()) request.Prelude(end);
+            request.Run();
+            protocol.LastRequestWasHarmless();
             if (isRetry) protocol.SetParameterStatus("in_hot_standby", "on");
             return true;
         } catch (const EPgError& error) {
             if (error.IsFatal() || error.ErrorCode == "57014") throw;  // the program's own cancel or time limit
-            if (isInside) UndoTrial(protocol);
-            if (namesLevel) QueryText(protocol, "ROLLBACK");
-            if (isInside || namesLevel || error.ErrorCode != notSupported) return false;
+            if (!UndoAttempt(protocol, status, true) || isInside || namesLevel || error.ErrorCode != notSupported) return false;
         }
     }
     return false;

@@ -7,7 +7,6 @@
 // A part of an open transaction that may fail without costing it. No program has a savepoint of this name.
 inline constexpr std::string_view BeginTrial = "SAVEPOINT \"a trial of the driver\"";
 inline constexpr std::string_view EndTrial = "RELEASE SAVEPOINT \"a trial of the driver\"";
-void UndoTrial(ProtocolState& protocol);
 // Makes the transaction as it was before a request of which nothing has run: the status is that of before. False when it cannot
 // be saved.
 bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial);
