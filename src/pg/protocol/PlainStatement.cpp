@@ -1,6 +1,7 @@
 #include "pg/protocol/PlainStatement.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "pg/format/Encoders.h"
 #include "pg/values/TypeCodes.h"
@@ -87,38 +88,18 @@ std::string BytesLiteral(std::span<const std::byte> bytes, bool knowsEscapeStrin
 }
 
 std::string_view GetTypeName(std::uint32_t typeOid) {
-    switch (typeOid) {
-        case oidBool:
-            return "bool";
-        case oidBytea:
-            return "bytea";
-        case oidInt2:
-            return "int2";
-        case oidInt4:
-            return "int4";
-        case oidInt8:
-            return "int8";
-        case oidFloat4:
-            return "float4";
-        case oidFloat8:
-            return "float8";
-        case oidNumeric:
-            return "numeric";
-        case oidText:
-            return "text";
-        case oidDate:
-            return "date";
-        case oidTime:
-            return "time";
-        case oidTimeTZ:
-            return "timetz";
-        case oidTimeStamp:
-            return "timestamp";
-        case oidTimeStampTZ:
-            return "timestamptz";
-        case oidInterval:
-            return "interval";
-        default:
-            return "unknown";
+    constexpr std::pair<std::uint32_t, std::string_view> names[] = {
+        {oidBool, "bool"},           {oidBytea, "bytea"},
+        {oidInt2, "int2"},           {oidInt4, "int4"},
+        {oidInt8, "int8"},           {oidFloat4, "float4"},
+        {oidFloat8, "float8"},       {oidNumeric, "numeric"},
+        {oidText, "text"},           {oidDate, "date"},
+        {oidTime, "time"},           {oidTimeTZ, "timetz"},
+        {oidTimeStamp, "timestamp"}, {oidTimeStampTZ, "timestamptz"},
+        {oidInterval, "interval"},
+    };
+    for (const auto& [oid, name] : names) {
+        if (oid == typeOid) return name;
     }
+    return "unknown";
 }
