@@ -143,17 +143,13 @@ void PgRequest::ClosePortal(std::string_view name) {
     if (isInTransaction_ && !protocol_.IsRedshift) AddNamed(Kind::ClosePortal, 'C', 'P', name);
 }
 
-void PgRequest::AddCommand(std::string_view sql) {
+void PgRequest::Begin(std::string_view sql) {
+    isInTransaction_ = true;
+    taker_ = nullptr;
     Parse("", sql);
     BeginBind("", "", {}, 0);
     EndBind({});
     Execute("");
-}
-
-void PgRequest::Begin(std::string_view sql) {
-    isInTransaction_ = true;
-    taker_ = nullptr;
-    AddCommand(sql);
     taker_ = &handler_;
 }
 

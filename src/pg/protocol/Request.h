@@ -127,7 +127,6 @@ public:
         BeginBind(portal, statement, {}, 0);
         EndBind();
     }
-    bool TakesOnlyTexts() const { return protocol_.TakesOnlyTexts; }
     bool NeedsServer = true;    // the numbers of its types may belong to one
     bool KeepsMeaning = false;  // of all texts, also when it has a SET, ROLLBACK or DISCARD
     void DescribePortal(std::string_view portal);
@@ -190,7 +189,6 @@ private:
     template <class Write> void Add(Kind what, char code, Write&& write);
     void AddNamed(Kind what, char code, char type, std::string_view name);
     void ClosePortal(std::string_view name);
-    void AddCommand(std::string_view sql);
     void AddQuestion();
     void AddText(Kind what, std::string_view sql);
     // Messages wait for a Sync.

@@ -303,7 +303,7 @@ void StatementRun::AddItems(PgRequest& request) const {
             const auto& portal = IsTrial() ? name : options_.Portal;
             Bind(request, portal, name, {item, item + rows, range.Known, {}}, settings);
             // A server that takes only texts knows the columns only when the statement runs.
-            if (item == options_.Item && (way_.IsDescribed || request.TakesOnlyTexts())) request.DescribePortal(portal);
+            if (item == options_.Item && (way_.IsDescribed || protocol_.TakesOnlyTexts)) request.DescribePortal(portal);
             if (IsTrial()) request.Prelude(EndTrial);
             request.Execute(portal, options_.RowLimit);
         }
@@ -347,7 +347,7 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
         for (std::size_t i = 0; i < count; ++i) {
             const auto& value = types_.GetValue(i, item);
             // Bytes for a type that only the program knows have no text.
-            const bool takesBinary = areTypesSure ? types[i] == oidBytea || types[i] == 0 || !request.TakesOnlyTexts()
+            const bool takesBinary = areTypesSure ? types[i] == oidBytea || types[i] == 0 || !protocol_.TakesOnlyTexts
                                                   : value.Get<Bytes>() && !FindBuiltInType(types[i]);
             formats.push_back(takesBinary && CanWriteBinary(types[i], value) ? BinaryFormat : TextFormat);
         }
