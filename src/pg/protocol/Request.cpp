@@ -196,16 +196,18 @@ void PgRequest::Parse(std::string_view statement, std::string_view sql, std::spa
     });
 }
 
-StatementDescription PgRequest::Describe(std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
+std::vector<StatementDescription> PgRequest::Describe(std::string_view sql, std::span<const ParameterTypes> parameterTypes) {
     struct final : ResultHandler {
-        void OnParameters(ParameterTypes types) override { Result.ParamTypes = std::move(types); }
-        void OnFields(const TPgSQLItemDescs& fields) override { Result.Columns = fields; }
+        void OnParameters(ParameterTypes types) override { Results.push_back({std::move(types), {}}); }
+        void OnFields(const TPgSQLItemDescs& fields) override { Results.back().Columns = fields; }
 
-        StatementDescription Result;
-    } description;
-    taker_ = &description;
-    Parse("", sql, parameterTypes);
-    DescribeStatement("");
+        std::vector<StatementDescription> Results;
+    } descriptions;
+    taker_ = &descriptions;
+    for (const auto& types : parameterTypes) {
+        Parse("", sql, types);
+        DescribeStatement("");
+    }
     taker_ = &handler_;
     { auto message = net_.Message('H'); }
     Send();
@@ -214,7 +216,8 @@ StatementDescription PgRequest::Describe(std::string_view sql, std::span<const s
         GiveUp();
         Finish();
     }
-    return std::move(description.Result);
+    descriptions.Results.resize(parameterTypes.size());  // the session may have been closed meanwhile
+    return std::move(descriptions.Results);
 }
 
 ByteBuffer& PgRequest::BeginBind(std::string_view portal, std::string_view statement,

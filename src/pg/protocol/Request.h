@@ -111,9 +111,9 @@ public:
 
     // The server infers the types that are 0 or missing.
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
-    // Parses the text as the unnamed statement and waits for its description. What follows runs in the same transaction, whose
-    // locks keep the tables as they are.
-    StatementDescription Describe(std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
+    // Parses the text as the unnamed statement, with one set of types after the other, and waits for the descriptions. What
+    // follows runs in the same transaction, whose locks keep the tables as they are.
+    std::vector<StatementDescription> Describe(std::string_view sql, std::span<const ParameterTypes> parameterTypes);
     // The handler hears of the columns as if they came in these formats, which are those of the Bind behind it.
     void DescribeStatement(std::string_view statement, std::span<const std::int16_t> resultFormats = {});
     // Of a statement that returns the same columns as the last time: the handler hears of them without a description.

@@ -29,7 +29,7 @@ void TextDescriber::Begin() {
 }
 
 StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes) {
-    auto description = request_->Describe(text_, declaredTypes);
+    const auto description = request_->Describe(text_, {&declaredTypes, 1}).front();
     GoOnWith(description, declaredTypes, true);
     return description;
 }
@@ -91,31 +91,23 @@ std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const P
     const char status = protocol.TransactionStatus();
     const bool isTrial = status == 'T';
     const auto& text = other ? *other : text_;
-    bool isAboutTypes = false;  // or about the syntax of the other text, whose names are right
     try {
         if (isTrial) request_->Prelude(BeginTrial);
-        for (const auto& types : declaredTypes.first(declaredTypes.size() - 1)) {
-            request_->Parse("", text, types);
-            request_->DescribeStatement("");
-        }
-        const auto last = request_->Describe(text, declaredTypes.back());
+        auto descriptions = request_->Describe(text, declaredTypes);
         if (isTrial) request_->Prelude(EndTrial);
-        if (!other) GoOnWith(last, declaredTypes.back(), !isTrial);
-        auto descriptions = std::exchange(result_.Descriptions, {});
-        descriptions.push_back(last);
-        result_.Restart();
+        if (!other) GoOnWith(descriptions.back(), declaredTypes.back(), !isTrial);
         return descriptions;
     } catch (const EPgError& error) {
         refusal_ = error;
         refusal_->Position -= static_cast<int>(whole_.size() - Sql.Text.size());  // a DECLARE in front
-        isAboutTypes = IsAboutTypes(error.ErrorCode) || (other && error.ErrorCode == "42601");
+        // Or about the syntax of the other text, whose names are right.
+        const bool isAboutTypes = IsAboutTypes(error.ErrorCode) || (other && error.ErrorCode == "42601");
         if (!isAboutTypes && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();
-        result_.Restart();
         if (!UndoAttempt(protocol, status, isTrial)) throw;
+        Begin();
+        // What is wrong in itself ends the transaction, and frees its locks.
+        if (!isAboutTypes) request_->Describe(text, declaredTypes.last(1));
+        return {};
     }
-    Begin();
-    // What is wrong in itself ends the transaction, and frees its locks.
-    if (!isAboutTypes) request_->Describe(text, declaredTypes.back());
-    return {};
 }
