@@ -8,6 +8,7 @@
 
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/FunctionCall.h"
+#include "pg/protocol/Trial.h"
 #include "records/pg/Copy.h"
 #include "runtime/Encoding.h"
 #include "runtime/TimeLimit.h"
@@ -279,6 +280,23 @@ TEST_F(ProtocolTest, ReadyAgainAfterEveryFailure) {
         EXPECT_EQ(Value("SELECT 42"), "42") << message;
     }
     EXPECT_EQ(notices, 2000);
+}
+
+TEST_F(ProtocolTest, RefusedQuestionsLeaveTheTransactionAsItWas) {
+    struct final : ResultHandler {
+    } nobody;
+    for (const char* standby : {"off", "on"}) {
+        protocol_->SetParameterStatus("in_hot_standby", standby);
+        for (const char status : {'I', 'T', 'E'}) {
+            if (status != 'I') QueryText(*protocol_, "BEGIN");
+            if (status == 'E') {
+                EXPECT_THROW(QueryText(*protocol_, "SELECT 1 / 0"), EPgError);
+            }
+            EXPECT_FALSE(TryRunning(*protocol_, "SELECT 1 / 0", nobody));
+            EXPECT_EQ(protocol_->TransactionStatus(), status) << standby;
+            if (status != 'I') QueryText(*protocol_, "ROLLBACK");
+        }
+    }
 }
 
 // The server passes over the end of such a request, and would wait for data for ever.
