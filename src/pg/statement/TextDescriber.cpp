@@ -40,7 +40,24 @@ void TextDescriber::GoOnWith(const StatementDescription& description, const Para
         throw Exception(std::string("Invalid parameters specified") +
                         (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
     }
-    if (LookUpTypesOf(description) || !isParsed) request_->Parse("", text_, GetLasting(description.ParamTypes, declaredTypes));
+    auto& types = connection_.GetTypes();
+    auto oids = description.ParamTypes;
+    bool areUnknown = false;
+    for (const auto type : description.ParamTypes) {
+        areUnknown |= types.NeedsWireType(type);
+        oids.push_back(FindElementType(type));  // which may be money
+    }
+    for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
+    areUnknown |= std::ranges::any_of(oids, [&, isKnown = connection_.IsMoneyFormKnown()](auto type) {
+        return types.NeedsLookUp(type) || types.GetRowType(type) || (!isKnown && types.HasMoney(type));
+    });
+    if (areUnknown) {
+        request_->Run();
+        request_.reset();
+        LookUpTypes(connection_, oids);
+        Begin();
+    }
+    if (areUnknown || !isParsed) request_->Parse("", text_, GetLasting(description.ParamTypes, declaredTypes));
 }
 
 ParameterTypes GetLasting(ParameterTypes inferred, const ParameterTypes& declaredTypes) {
@@ -48,27 +65,6 @@ ParameterTypes GetLasting(ParameterTypes inferred, const ParameterTypes& declare
         if (declaredTypes[i] == oidUnknown) inferred[i] = oidUnknown;
     }
     return inferred;
-}
-
-// False when all are known.
-bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
-    auto& types = connection_.GetTypes();
-    auto oids = description.ParamTypes;
-    bool isNeeded = false;
-    for (const auto type : description.ParamTypes) {
-        isNeeded |= types.NeedsWireType(type);
-        oids.push_back(FindElementType(type));  // which may be money
-    }
-    for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
-    isNeeded |= std::ranges::any_of(oids, [&, isKnown = connection_.IsMoneyFormKnown()](auto type) {
-        return types.NeedsLookUp(type) || types.GetRowType(type) || (!isKnown && types.HasMoney(type));
-    });
-    if (!isNeeded) return false;
-    request_->Run();
-    request_.reset();
-    LookUpTypes(connection_, oids);
-    Begin();
-    return true;
 }
 
 const std::string& TextDescriber::GetServerZone(const std::string& zone) {

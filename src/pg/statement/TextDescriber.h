@@ -52,7 +52,6 @@ public:
 
 private:
     void Begin();
-    bool LookUpTypesOf(const StatementDescription& description);
 
     TPgSQLConnection& connection_;
     const std::string& whole_;  // the text of the statement, perhaps with something in front
