@@ -213,21 +213,16 @@ private:
 
     // The word for what the marker, its sum or its row is compared with or put into. The marker if there is none.
     const SqlLexem& FindOther() const {
-        const auto* other = value_.Border;
-        if (other->Code == ComparisonCode) {
-            other = FindComparison(*other).Before;
-            if (other->Code == syClose && IsRow(*other->Bracket)) return FindInRow(*other->Bracket);
-            if (value_.HasSeveral && !value_.Border->Is("IN")) return marker_;
-            while (other->Is(syClose, syCloseSquare)) other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
-            return *other;
-        }
-        other = other->Next;
-        if (other->Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : marker_;
-        if (other->Is("IN")) return marker_;
-        if (IsRow(*other->Behind)) return FindInRow(*other->Behind);
-        if (value_.HasSeveral) return marker_;
-        do other = other->Behind;
-        while (other->Code == syOpen);
+        const auto& border = *value_.Border;
+        const bool isBehind = border.Code == ComparisonCode;
+        const auto& comparison = isBehind ? FindComparison(border) : *border.Next;
+        if (comparison.Code != ComparisonCode) return value_.Before->Code == AssignmentCode ? *value_.Before->Before : marker_;
+        const auto* other = isBehind ? comparison.Before : comparison.Behind;
+        const auto& row = other->Code == syClose ? *other->Bracket : *other;
+        if (comparison.Is("IN") ? !isBehind : value_.HasSeveral && !IsRow(row)) return marker_;
+        if (IsRow(row)) return FindInRow(row);
+        while (other->Is(syClose, syCloseSquare)) other = IsCall(*other->Bracket) ? other->Bracket->Before : other->Before;
+        while (other->Code == syOpen) other = other->Behind;
         return *other;
     }
 
