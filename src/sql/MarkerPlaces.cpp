@@ -58,14 +58,15 @@ const SqlLexem& FindComparison(const SqlLexem& border) {
     return border.Code == ComparisonCode && border.Is("AND") ? *border.Border : border;
 }
 
-SqlSum GetSumBehind(const SqlLexem& border) {
-    const auto* end = border.Behind;
-    for (; end != border.Next && end->Code != lkEnd; end = end->End->Behind) {
-        const auto& before = *end->Before;
-        const bool isBehindOperand = before.IsWord() || before.Is(lkNumber, lkString, MarkerCode, syClose, syCloseSquare);
-        if (&before != &border && isBehindOperand && end->IsWord() && !IsPart(*end)) break;
+// The sum in which an operand stands.
+SqlSum GetSum(const SqlLexem& operand) {
+    const auto* end = operand.End->Behind;
+    while (end != operand.Border->Next && end->Code != lkEnd) {
+        const bool isBehindOperand = !end->Before->Is(lkSymbol, syColon, syDot);
+        if (isBehindOperand && end->IsWord() && !IsPart(*end)) break;  // the name of a column
+        end = end->End->Behind;
     }
-    return {border.Behind, end};
+    return {operand.Border->Behind, end};
 }
 
 // Not NULL, another marker or a text, unless that is part of something else: doc ->> 'age', date '2026-01-01'.
@@ -155,7 +156,7 @@ private:
     // Notes what else is in the sum. A fraction makes another type of it, unless that stands in brackets.
     void ReadSum(SqlPlace& place) const {
         const bool isFactor = IsBeside("*");  // of an interval it is a number
-        const auto [first, end] = GetSumBehind(*marker_.Border);
+        const auto [first, end] = GetSum(marker_);
         int markers = 0;
         std::string units;  // '1 month', '1' MONTH or months => 1
         place.IsBesideConstants = true;
@@ -182,7 +183,7 @@ private:
     // Whether anything in the sum tells a type, or in a + :a * b in the product.
     bool HasTypes() const {
         const bool isProduct = IsBeside("*", "/");
-        const auto [first, end] = GetSumBehind(*marker_.Border);
+        const auto [first, end] = GetSum(marker_);
         bool hasTypes = false;
         for (const auto* lexem = first; lexem != end; lexem = lexem->Behind) {
             const bool isBetween = isProduct && lexem->Is("+", "-") && lexem->Bracket == marker_.Bracket;
@@ -232,8 +233,7 @@ private:
     }
     const SqlLexem& FindInRow(const SqlLexem& row) const {
         int commas = 0;
-        for (const auto* mine = choice_.Border; mine->Code != lkEnd && mine != choice_.Bracket; mine = mine->Border)
-            commas += mine->Code == syComma;
+        for (const auto* mine = choice_.Border; mine != choice_.Bracket; mine = mine->Border) commas += mine->Code == syComma;
         const auto* other = &row;
         for (; commas > 0 && other->Code != lkEnd; other = other->Next) commas -= other->Next->Code == syComma;
         other = other->Behind;
@@ -280,35 +280,32 @@ private:
 SqlPlace FindPlace(const SqlLexem& marker) { return PlaceFinder(WithBrackets(marker)).Find(); }
 
 std::string FindNeighbour(const SqlLexem& marker) {
+    const SqlLexem* nearest = nullptr;
     const auto find = [&](const SqlLexem* lexem, const SqlLexem* end) {
-        const SqlLexem* nearest = nullptr;
         for (; lexem != end && !(nearest && lexem->Start > marker.Start); lexem = lexem->Behind) {
             const auto& before = *lexem->Before;  // t.at::date is CAST(at AS date), and may have an alias
             const bool isPart = before.Is("::", "AS") || before.Before->Is("::") || lexem->Behind->Is(syDot);
             if (IsName(*lexem) && !isPart && !lexem->Is("INTERVAL", "CAST")) nearest = lexem;
         }
-        return nearest;
     };
-    for (const auto* value = &marker;; value = value->Bracket) {
-        const auto &border = *value->Border, &bracket = *value->Bracket;
-        const auto [first, end] = GetSumBehind(border);
-        const auto& comparison = FindComparison(border);
-        const bool isCall = IsCall(bracket) && !bracket.Before->Is("CAST", "ZONE");
-        const bool isArgument = isCall && value->Before->Is(syOpen, syComma) && value->End->Behind->Is(syClose, syComma);
+    const auto* value = &marker;
+    do {
+        const auto *border = value->Border, *end = GetSum(*value).second;
+        while (border->Code == ComparisonCode) border = border->Border;
+        while (end->Code == ComparisonCode) end = GetSum(*end->Behind).second;
         const bool beginsProduct = value->Before->Is("+", "-") && value->End->Behind->Is("*", "/");
-        const auto* nearest = beginsProduct ? find(value, end) : nullptr;
-        if (!nearest) nearest = find(first, end);
-        if (!nearest && comparison.Code == ComparisonCode) nearest = find(comparison.Border->Behind, &comparison);
-        if (!nearest && end->Code == ComparisonCode) nearest = find(end->Behind, GetSumBehind(*end).second);
-        if (!nearest && isArgument) nearest = find(&bracket, bracket.End);
-        if (nearest) return PgSQLInfo.NormalizeName(nearest->Text, false, true);
-        if (bracket.Code != syOpen || isCall) return {};
-    }
+        const bool isArgument = value->Before->Is(syOpen, syComma) && value->End->Behind->Is(syClose, syComma);
+        if (beginsProduct) find(value, end);
+        if (!nearest) find(border->Behind, end);
+        value = value->Bracket;
+        if (!nearest && isArgument) find(value, value->End);
+    } while (!nearest && value->Code == syOpen && !IsCall(*value));
+    return nearest ? PgSQLInfo.NormalizeName(nearest->Text, false, true) : "";
 }
 
 SqlSum FindSum(const SqlLexem& marker, bool ofChoice) {
     const auto& value = WithBrackets(marker);
-    return GetSumBehind(*(ofChoice ? FindChoice(value) : value).Border);
+    return GetSum(ofChoice ? FindChoice(value) : value);
 }
 
 const SqlLexem& FindClause(const SqlLexem& lexem) {
