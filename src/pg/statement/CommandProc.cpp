@@ -67,6 +67,7 @@ void TPgSQLCommand::SetCallText(const PgRoutineCall& call, std::string_view name
         const auto named = front + PgSQLInfo.Quote(item.Param->Name) + " => ";
         sql.Text += item.IsNamed ? named : front;
         sql.AddMarker(param, std::ssize(sql.Bound) + 1);
+        sql.Places.push_back({MarkerPlace::Column});
         if (!item.TypeName.empty()) sql.Text += "::" + item.TypeName;
         userText += (item.NeedsName ? named : front) + ':' + PgSQLInfo.QuoteIfNeeded(sql.Params[param]);
     }

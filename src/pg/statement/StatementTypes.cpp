@@ -94,14 +94,14 @@ bool StatementTypes::MayRefuseValues(int item) const {
 }
 
 bool StatementTypes::IsLeftToServer(std::size_t param) const {
-    const auto place = GetPlace(param).Kind;
+    const auto place = sql_.Places[param].Kind;
     return place == Column || place == Cast || place == Compared;
 }
 
 ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
     for (std::size_t i = 0; i < kinds.size(); ++i) {
-        const auto place = GetPlace(i);
+        const auto& place = sql_.Places[i];
         const auto& value = GetValue(i, item);
         const bool isStored = place.Kind == Column || (place.Kind == Cast && value.Get<std::int64_t>());
         if (!isStored) kinds[i] = GetKind(value);
@@ -120,17 +120,17 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     for (const int param : sql_.Bound) ++markers[param];
     for (std::size_t i = 0; i < types.size(); ++i) {
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
-        types[i] = ChooseType(GetPlace(i), kinds[i], type);
+        types[i] = ChooseType(sql_.Places[i], kinds[i], type);
         if (kinds[i] == OfText) types[i] = inferred.empty() ? 0 : ChooseItemType(i, inferred);
         // In :v = '' OR a = :v::int a text may not be read as a number.
-        if (kinds[i] == 0 && GetPlace(i).Kind == Cast && markers[sql_.Bound[i]] > 1) types[i] = oidText;
+        if (kinds[i] == 0 && sql_.Places[i].Kind == Cast && markers[sql_.Bound[i]] > 1) types[i] = oidText;
     }
     return types;
 }
 
 // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first :tag for an array.
 bool StatementTypes::MayBeItem(std::size_t param) const {
-    if (GetPlace(param).Kind != Operand || !sql_.Places[param].IsJoined) return false;
+    if (sql_.Places[param].Kind != Operand || !sql_.Places[param].IsJoined) return false;
     for (std::size_t i = 0; i < sql_.Places.size(); ++i) {
         if (!sql_.Places[i].IsJoined && sql_.Bound[i] == sql_.Bound[param]) return true;
     }
@@ -221,7 +221,7 @@ std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStateme
 
 // Whether the value is right for any column. Some are when they are declared.
 bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const {
-    const auto place = GetPlace(param).Kind;
+    const auto place = sql_.Places[param].Kind;
     const auto* text = value.Get<std::string>();
     const auto* number = value.Get<std::int64_t>();
     const bool hasChanged = known.Changes != protocol_.CountChanges();

@@ -34,10 +34,6 @@ class StatementTypes {
 public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
 
-    SqlPlace GetPlace(std::size_t param) const {  // a call has none, and neither has a text with the server's own $1
-        if (param < sql_.Places.size()) return sql_.Places[param];
-        return {sql_.MayStore ? MarkerPlace::Column : MarkerPlace::Expression};
-    }
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;

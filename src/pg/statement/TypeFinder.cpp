@@ -128,7 +128,7 @@ void TypeFinder::AskAboutNames() {
     names_.assign(kinds_.size(), 0);
     std::vector<std::size_t> asked;
     for (std::size_t i = 0; i < kinds_.size(); ++i) {
-        const auto place = rules_.GetPlace(i);
+        const auto& place = sql_.Places[i];
         const bool isCalculated = (place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Alone) && !place.IsJoined;
         if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked.push_back(i);
     }
@@ -178,7 +178,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const auto type = types_[param], kind = kinds_[param];
     const bool isCut = IsTimeStamp(type) && known_.ParamTypes[param] == oidDate;  // if that is left to the server
     const bool isNaive = kind == oidDate || kind == oidTimeStamp;
-    if (!known_.Zone.empty() && rules_.GetPlace(param).IsInSum && isNaive) return type;  // DeclareInSums has found it
+    if (!known_.Zone.empty() && sql_.Places[param].IsInSum && isNaive) return type;  // DeclareInSums has found it
     if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
     if (kind == 0 && type == names_[param]) return oidText;
     if (kind == 0 && names_[param] != 0 && type != oidText && type != oidUnknown) return names_[param];
@@ -196,7 +196,7 @@ TypeFinder::Lists TypeFinder::FindLists() const {
     for (const auto& marker : sql_.Markers) {
         if (marker.Number == 0) continue;
         const std::size_t param = marker.Number - 1;
-        const auto place = rules_.GetPlace(param).Kind;
+        const auto place = sql_.Places[param].Kind;
         const auto between = std::string_view(sql_.Text).substr(end, marker.Start - end);
         end = marker.End;
         if (std::exchange(last, place) != place || !IsInList(between)) {
