@@ -37,7 +37,7 @@ bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == 
 
 // Beside nothing but whole numbers or an interval only the text itself tells what it is. None can be any moment.
 std::uint32_t GetKindInSum(const SqlPlace& place, const std::string* text) {
-    if (!place.IsInSum || !place.IsBesideConstants) return 0;
+    if (!place.IsBesideConstants) return 0;
     if (place.Kind == Alone) return text ? GetKindOfText(*text) : 0;
     const bool isDate = text && GetKindOfText(*text) == (OfText | oidDate);
     return !text || (isDate && !place.IsBesideHours) ? OfText | oidTimeStamp : 0;  // hours are added in the server's zone

@@ -126,29 +126,27 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
 // nothing of a moment here.
 void TypeFinder::AskAboutNames() {
     names_.assign(kinds_.size(), 0);
-    std::vector<std::size_t> asked;
-    for (std::size_t i = 0; i < kinds_.size(); ++i) {
-        const auto& place = sql_.Places[i];
-        const bool isCalculated = (place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Alone) && !place.IsJoined;
-        if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked.push_back(i);
-    }
-    if (asked.empty() || sql_.HasDollarMarkers) return;  // of these another text runs
-    const auto findFirst = [this](std::size_t param) -> std::size_t {
-        return kinds_[param] != 0 ? param : std::ranges::find(sql_.Bound, sql_.Bound[param]) - sql_.Bound.begin();
-    };
+    if (sql_.HasDollarMarkers) return;  // another text runs
     const PlainStatement statement(sql_.Text, sql_.HasEscapes);
     std::vector<std::string> markers(statement.ParamCount);
+    std::map<int, std::size_t> names;          // and the first marker of each
+    std::map<std::size_t, std::size_t> asked;  // and what stands there in the question
     auto types = types_;
     std::ranges::replace(types, oidText, 0);
     for (std::size_t i = 0; i < types.size(); ++i) {
-        const auto first = findFirst(i);
+        const auto& place = sql_.Places[i];
+        const bool isCalculated = (place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Alone) && !place.IsJoined;
+        const auto same = names.try_emplace(sql_.Bound[i], i).first->second;
+        const auto first = kinds_[i] != 0 ? i : same;
+        if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked[i] = first;
         markers[i] = '$' + std::to_string(first + 1);
         if (first != i) types[i] = oidText;  // it is gone
     }
+    if (asked.empty()) return;
     const auto text = statement.WithValues(markers);
     const auto answer = describer_.TryDescribing(types, &text);
-    for (const auto param : asked) {
-        const auto type = answer ? answer->ParamTypes[findFirst(param)] : 0;
+    for (const auto& [param, first] : asked) {
+        const auto type = answer ? answer->ParamTypes[first] : 0;
         if (type != oidText && type != oidDate && !IsTimeStamp(type)) names_[param] = type;
     }
 }
