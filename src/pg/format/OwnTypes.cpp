@@ -9,6 +9,7 @@
 #include "pg/values/Numeric.h"
 #include "pg/values/Spelling.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/Number.h"
 #include "runtime/Ref.h"
 #include "runtime/Text.h"
 
@@ -56,13 +57,10 @@ std::uint32_t GetKind(const Variant& value) {
 }
 
 std::uint32_t GetKindOfText(std::string_view text) {
-    constexpr std::size_t most = 18;  // digits of an int8
+    if (TryParseDecimal<std::int64_t>(text)) return OfText | oidInt8;
     std::string form(text);
     std::ranges::replace_if(form, IsDigit, '0');
-    if (form == "0000-00-00") return OfText | oidDate;
-    const auto start = form.find_first_not_of('-');
-    const bool isWhole = start <= 1 && form.size() - start <= most && form.find_first_not_of('0', start) == form.npos;
-    return isWhole ? OfText | oidInt8 : 0;
+    return form == "0000-00-00" ? OfText | oidDate : 0;
 }
 
 std::uint32_t GetOwnType(std::uint32_t inferredType, std::uint32_t kind, bool isCompared) {

@@ -38,9 +38,10 @@ bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == 
 // Beside nothing but whole numbers or an interval only the text itself tells what it is. None can be any moment.
 std::uint32_t GetKindInSum(const SqlPlace& place, const std::string* text) {
     if (!place.IsBesideConstants) return 0;
-    if (place.Kind == Alone) return text ? GetKindOfText(*text) : 0;
-    const bool isDate = text && GetKindOfText(*text) == (OfText | oidDate);
-    return !text || (isDate && !place.IsBesideHours) ? OfText | oidTimeStamp : 0;  // hours are added in the server's zone
+    const auto kind = text ? GetKindOfText(*text) : 0;
+    if (place.Kind == Alone) return kind;
+    const bool isDate = kind == (OfText | oidDate) && !place.IsBesideHours;  // which are added in the server's zone
+    return isDate || !text ? OfText | oidTimeStamp : 0;
 }
 
 std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {
