@@ -94,11 +94,6 @@ bool StatementTypes::MayRefuseValues(int item) const {
            });
 }
 
-bool StatementTypes::IsLeftToServer(std::size_t param) const {
-    const auto place = sql_.Places[param].Kind;
-    return place == Column || place == Cast || place == Compared;
-}
-
 ParameterTypes StatementTypes::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
     for (std::size_t i = 0; i < kinds.size(); ++i) {

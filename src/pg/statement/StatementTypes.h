@@ -37,7 +37,6 @@ public:
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
     // Of the values of an item, 0 where they do not matter.
     ParameterTypes GetKinds(int item) const;
-    bool IsLeftToServer(std::size_t param) const;  // until it infers a type that would round the value
     // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;

@@ -18,6 +18,8 @@
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 
+using enum MarkerPlace;
+
 namespace {
 
 // Whether the server finds another fault now.
@@ -70,6 +72,10 @@ private:
         auto operator<=>(const Distance&) const = default;
     };
 
+    bool IsLeftToServer(std::size_t param) const {  // until it infers a type that would round the value
+        const auto place = sql_.Places[param].Kind;
+        return place == Column || place == Cast || place == Compared;
+    }
     void AskAboutNames();
     Lists FindLists() const;
     std::map<Distance, ParameterTypes> FindOthers(const EPgError& refusal) const;
@@ -135,7 +141,7 @@ void TypeFinder::AskAboutNames() {
     std::ranges::replace(types, oidText, 0);
     for (std::size_t i = 0; i < types.size(); ++i) {
         const auto& place = sql_.Places[i];
-        const bool isCalculated = (place.Kind == MarkerPlace::Operand || place.Kind == MarkerPlace::Alone) && !place.IsJoined;
+        const bool isCalculated = (place.Kind == Operand || place.Kind == Alone) && !place.IsJoined;
         const auto same = names.try_emplace(sql_.Bound[i], i).first->second;
         const auto first = kinds_[i] != 0 ? i : same;
         if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked[i] = first;
@@ -177,7 +183,7 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isCut = IsTimeStamp(type) && known_.ParamTypes[param] == oidDate;  // if that is left to the server
     const bool isNaive = kind == oidDate || kind == oidTimeStamp;
     if (!known_.Zone.empty() && sql_.Places[param].IsInSum && isNaive) return type;  // DeclareInSums has found it
-    if (rules_.IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
+    if (IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
     if (kind == 0 && type == names_[param]) return oidText;
     if (kind == 0 && names_[param] != 0 && type != oidText && type != oidUnknown) return names_[param];
     if (type == 0) return TypeOfKind(kind);
@@ -199,7 +205,7 @@ TypeFinder::Lists TypeFinder::FindLists() const {
         end = marker.End;
         if (std::exchange(last, place) != place || !IsInList(between)) {
             ++number;
-            hasColumns = !rules_.IsLeftToServer(param) && !between.ends_with('[');
+            hasColumns = !IsLeftToServer(param) && !between.ends_with('[');
         }
         column = Trim(between) == "," ? column + 1 : 1;
         lists[{number, hasColumns ? column : 0, types_[param], kinds_[param]}].push_back(param);
@@ -224,8 +230,8 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
         const auto param = params.front();
         // What has just been declared is meant, or a float. As long as nothing was taken, others may have passed for texts, and
         // integers may stand beside one.
-        const bool mayBeText = last_.empty() && !rules_.IsLeftToServer(param) && (isAbout("text") || isAbout("unknown"));
-        int rank = types_[param] == accepted_[param] || (!isOperator && rules_.IsLeftToServer(param));
+        const bool mayBeText = last_.empty() && !IsLeftToServer(param) && (isAbout("text") || isAbout("unknown"));
+        int rank = types_[param] == accepted_[param] || (!isOperator && IsLeftToServer(param));
         if (mayBeText) rank = kinds_[param] == 0 ? 2 : types_[param] == 0 ? 0 : 2 - isAboutWhole;
         if (isAboutFloats) rank = !IsFloat(param);
         const auto start = findMarker(static_cast<int>(param) + 1)->Start;
