@@ -88,6 +88,7 @@ public:
         place.IsJoined = IsJoined();
         place.IsBound = IsBound();
         place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsChosen() && IsBesideColumn());
+        place.IsBesideConstants = place.Kind == Compared && other_.Code == lkNumber;
         if (place.IsInSum) ReadSum(place);
         return place;
     }
@@ -104,7 +105,9 @@ private:
         if (IsChosen()) return FindArgument();
         if (behind_.IsBorder() && IsStored()) return Column;
         if (HasType(other_)) return IsReckoned() ? Argument : Compared;
-        if (behind_.Is("IS") && other_.Is("NULL")) return Anything;
+        const auto& test = *value_.End->Behind;
+        const bool isTested = test.Is("ISNULL", "NOTNULL") || (test.Is("IS") && test.Behind->Is("NULL"));
+        if (isTested || other_.Is("NULL")) return Anything;
         const bool isWhole = behind_.IsBorder() && (before_.IsBorder() || before_.Is(syOpen, syOpenSquare));
         const bool isInRow = value_.HasSeveral && (value_.Border->Is(ComparisonCode) || value_.Border->Next->Is(ComparisonCode));
         if (!isWhole || isInRow) return Expression;

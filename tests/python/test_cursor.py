@@ -634,7 +634,9 @@ class ParameterTypeTest(DatabaseTest):
                  ("NOT :v BETWEEN day AND sold AND :v >= day", text + " 15:00", True), ("? IN (price, code)", "7", True),
                  ("length(ROW(?, ?)::text) = 5", "a", True),
                  ("day = CASE WHEN day >= :v THEN :v END", text, True), ("sold > CASE WHEN day <= :v THEN :v END", text + " 10:00", True),
-                 ("sold < date(:v + 7)::timestamp", text, True)]
+                 ("sold < date(:v + 7)::timestamp", text, True), ("code = ANY(:v) AND cardinality(:v) = 1 AND :v[1] > '6'", "{7}", True),
+                 ("price > :v AND :v > 0", "7.4", True), ("day = :v AND to_char(:v, 'D') = '7'", text, True),
+                 ("day = :v OR :v ISNULL", None, True), ("(code, :v) IS NOT NULL", text, True), ("(length(code), code) < (?, ?)", 3 << 40, True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
             cursor = connection.cursor()
@@ -835,6 +837,7 @@ class ParameterTypeTest(DatabaseTest):
                 (lambda: self.cursor.executemany(insert, [(1,), (2.0,), (2.5,)]),
                  'Parameter "amount" in row 3: "2.5" is an invalid integer. ' + advice),
                 (lambda: self.cursor.execute(insert, (float("nan"),)), 'Parameter "amount": "NaN" is an invalid integer'),
+                (lambda: self.cursor.execute("SELECT :amount::int", (float("nan"),)), 'Parameter "amount": "NaN" is an invalid integer'),
                 (lambda: self.cursor.execute("SELECT to_json(:a), :b::int", (1, "x")), 'invalid input syntax for type integer: "x"'),
                 (lambda: self.cursor.execute(insert, (2 ** 63,)),
                  "cannot create value from the int object: it does not fit into 64 bits. Pass its text")]:

@@ -36,6 +36,13 @@ bool IsInList(std::string_view between) {
     return start == between.npos || EqualsNoCase(between.substr(start, end - start), "UNION ALL SELECT");
 }
 
+// Whether equal values follow, as in a IN (:a, :b) and ARRAY[:a, :b].
+bool BeginsList(std::string_view text) {
+    if (!text.ends_with('(')) return text.ends_with('[');
+    const auto before = Trim(text.substr(0, text.size() - 1));
+    return EqualsNoCase(before.substr(std::max<std::size_t>(before.size(), 2) - 2), "IN");
+}
+
 // Once a text is refused it is like any other.
 ParameterTypes ForgetTexts(ParameterTypes kinds) {
     for (auto& kind : kinds) {
@@ -129,7 +136,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
 }
 
 // What :n is in SET day = day + :n WHERE number >= :n, the server tells when one marker stands in both places. A date there tells
-// nothing of a moment here.
+// nothing of a moment here, but for a function: to_char(:n, 'D').
 void TypeFinder::AskAboutNames() {
     names_.assign(kinds_.size(), 0);
     if (sql_.HasDollarMarkers) return;  // another text runs
@@ -140,11 +147,10 @@ void TypeFinder::AskAboutNames() {
     auto types = types_;
     std::ranges::replace(types, oidText, 0);
     for (std::size_t i = 0; i < types.size(); ++i) {
-        const auto& place = sql_.Places[i];
-        const bool isCalculated = (place.Kind == Operand || place.Kind == Alone) && !place.IsJoined;
         const auto same = names.try_emplace(sql_.Bound[i], i).first->second;
         const auto first = kinds_[i] != 0 ? i : same;
-        if (kinds_[i] == 0 && isCalculated && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked[i] = first;
+        const bool isAsked = kinds_[i] == 0 && !IsLeftToServer(i) && !sql_.Places[i].IsJoined;
+        if (isAsked && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked[i] = first;
         markers[i] = '$' + std::to_string(first + 1);
         if (first != i) types[i] = oidText;  // it is gone
     }
@@ -153,7 +159,8 @@ void TypeFinder::AskAboutNames() {
     const auto answer = describer_.TryDescribing(types, &text);
     for (const auto& [param, first] : asked) {
         const auto type = answer ? answer->ParamTypes[first] : 0;
-        if (type != oidText && type != oidDate && !IsTimeStamp(type)) names_[param] = type;
+        const bool isMoment = type == oidDate || IsTimeStamp(type);
+        if (type != oidText && (!isMoment || sql_.Places[param].Kind == Argument)) names_[param] = type;
     }
 }
 
@@ -205,7 +212,7 @@ TypeFinder::Lists TypeFinder::FindLists() const {
         end = marker.End;
         if (std::exchange(last, place) != place || !IsInList(between)) {
             ++number;
-            hasColumns = !IsLeftToServer(param) && !between.ends_with('[');
+            hasColumns = !BeginsList(between);
         }
         column = Trim(between) == "," ? column + 1 : 1;
         lists[{number, hasColumns ? column : 0, types_[param], kinds_[param]}].push_back(param);
