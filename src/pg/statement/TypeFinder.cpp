@@ -141,7 +141,8 @@ void TypeFinder::AskAboutNames() {
     names_.assign(kinds_.size(), 0);
     if (sql_.HasDollarMarkers) return;  // another text runs
     const PlainStatement statement(sql_.Text, sql_.HasEscapes);
-    std::vector<std::string> markers(statement.ParamCount);
+    // Of the server's own markers there may be fewer than values.
+    std::vector<std::string> markers(std::max(statement.ParamCount, types_.size()));
     std::map<int, std::size_t> names;          // and the first marker of each
     std::map<std::size_t, std::size_t> asked;  // and what stands there in the question
     auto types = types_;

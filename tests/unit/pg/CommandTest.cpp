@@ -435,6 +435,7 @@ TEST_F(CommandTest, TakesTextsAsTheyAre) {
         run("INSERT INTO notes VALUES ($2, $1)", {std::string("{}"), std::string(":x")});
         run("DELETE FROM notes WHERE NOT tags ? 'a' AND note <> $1", {std::string(":x")});
         EXPECT_EQ(Run("SELECT note, pg_temp.has(tags) FROM notes"), "Ready? Call :office,True;:x,False;");
+        EXPECT_THROW(run("SELECT cardinality($1)", Values(100, std::string("{}"))), Exception);  // more values than markers
         run("TRUNCATE notes");
     }
     for (const char* sql : {"VALUES ($1::int), ($2)", "SELECT n FROM generate_series($1::int, $2) n"}) {
