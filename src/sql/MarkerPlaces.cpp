@@ -302,7 +302,7 @@ std::string FindNeighbour(const SqlLexem& marker) {
         if (!nearest) find(border->Behind, end);
         value = value->Bracket;
         if (!nearest && isArgument) find(value, value->End);
-    } while (!nearest && value->Code == syOpen && !IsCall(*value));
+    } while (!nearest && value->Code == syOpen && (!IsCall(*value) || value->Before->Is("CAST")));
     return nearest ? PgSQLInfo.NormalizeName(nearest->Text, false, true) : "";
 }
 

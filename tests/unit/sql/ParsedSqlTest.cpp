@@ -76,6 +76,8 @@ TEST(CommandText, MergesEqualMarkersWhereRowsAreGrouped) {
          ":a",
          "SELECT a >= $1::date b, c IN ($2, 1) d, round(e, 2) * $3 f FROM t GROUP BY a >= $1::date, c IN ($2, 1), round(e, 2) * "
          "$3"},
+        {"SELECT a + CAST(:a AS int), b + CAST(:a AS interval) FROM t GROUP BY a, b + CAST(:a AS interval)",
+         "SELECT a + CAST($1 AS int), b + CAST($2 AS interval) FROM t GROUP BY a, b + CAST($2 AS interval)"},
         {"UPDATE t SET a = :a, b = :a, c = (SELECT count(DISTINCT d) FROM u)",
          "UPDATE t SET a = $1, b = $2, c = (SELECT count(DISTINCT d) FROM u)"},
         {"SELECT 1 WHERE a IS DISTINCT FROM :a OR b IS NOT DISTINCT FROM :a",
