@@ -97,12 +97,6 @@ private:
             // In a * :v and b * :v it may need two types.
             number = numbers_.emplace(std::tuple(param, place.Kind, FindNeighbour(marker)), next).first->second;
         }
-        // Any array is right there. What it is one of, another place of its name tells.
-        const auto& name = *marker.Bracket->Before;
-        const bool isArgument =
-            name.Is("cardinality", "array_length", "array_to_string", "unnest") && marker.Before->Code == syOpen;
-        if (isArgument || marker.Behind->Code == syOpenSquare)
-            number = std::min<int>(next, std::ranges::find(sql_.Bound, param) - sql_.Bound.begin() + 1);
         if (number == next) sql_.Places.push_back(place);
         return number;
     }

@@ -146,13 +146,14 @@ void TypeFinder::AskAboutNames() {
     std::map<int, std::size_t> names;          // and the first marker of each
     std::map<std::size_t, std::size_t> asked;  // and what stands there in the question
     auto types = types_;
-    std::ranges::replace(types, oidText, 0);
     for (std::size_t i = 0; i < types.size(); ++i) {
-        const auto same = names.try_emplace(sql_.Bound[i], i).first->second;
-        const auto first = kinds_[i] != 0 ? i : same;
-        const bool isAsked = kinds_[i] == 0 && !IsLeftToServer(i) && !sql_.Places[i].IsJoined;
+        const auto& place = sql_.Places[i];
+        const bool isOpen = kinds_[i] == 0 && place.Kind != Anything;  // the server infers nothing for $1 IS NULL OR a = $1
+        const auto first = isOpen ? names.try_emplace(sql_.Bound[i], i).first->second : i;
+        const bool isAsked = isOpen && !IsLeftToServer(i) && !place.IsJoined;
         if (isAsked && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked[i] = first;
         markers[i] = '$' + std::to_string(first + 1);
+        if (isOpen && types[i] == oidText) types[i] = 0;
         if (first != i) types[i] = oidText;  // it is gone
     }
     if (asked.empty()) return;
