@@ -40,7 +40,7 @@ bool IsInList(std::string_view between) {
 bool BeginsList(std::string_view text) {
     if (!text.ends_with('(')) return text.ends_with('[');
     const auto before = Trim(text.substr(0, text.size() - 1));
-    return EqualsNoCase(before.substr(std::max<std::size_t>(before.size(), 2) - 2), "IN");
+    return EqualsNoCase(before.substr(before.find_last_of(" \t\r\n)") + 1), "IN");
 }
 
 // Once a text is refused it is like any other.
