@@ -88,7 +88,7 @@ public:
         place.IsJoined = IsJoined();
         place.IsBound = IsBound();
         place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsChosen() && IsBesideColumn());
-        place.IsBesideConstants = place.Kind == Compared && other_.Code == lkNumber;
+        place.IsBesideNumber = place.Kind == Compared && other_.Code == lkNumber;
         if (place.IsInSum) ReadSum(place);
         return place;
     }

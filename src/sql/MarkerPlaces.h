@@ -25,7 +25,8 @@ struct SqlPlace {
     bool IsInSum = false;            // which is compared, stored or cast as a whole, or a factor: a < :a + 7, a * (1 + :a)
     bool IsDifference = false;       // perhaps of two moments: :a - b, b - :a
     bool IsJoined = false;           // a || :a, which may be arrays
-    bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum, or it is compared with a number
+    bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
+    bool IsBesideNumber = false;     // compared with one: :a > 0
     bool IsBesideText = false;       // without a type: a < :a + '1 month'
     bool IsBesideHours = false;      // or minutes, but no days or months: a < :a + interval '2 hours'
     bool IsLikeColumn = false;       // the sum is compared with a column: a < :a + b

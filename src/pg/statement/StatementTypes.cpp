@@ -38,7 +38,7 @@ bool IsCalculatedWith(MarkerPlace place) { return place == Argument || place == 
 
 // Beside nothing but whole numbers or an interval only the text itself tells what it is. None can be any moment.
 std::uint32_t GetKindInSum(const SqlPlace& place, const std::string* text) {
-    if (!place.IsInSum || !place.IsBesideConstants) return 0;
+    if (!place.IsBesideConstants) return 0;
     const auto kind = text ? GetKindOfText(*text) : 0;
     if (place.Kind == Alone) return kind;
     const bool isDate = kind == (OfText | oidDate) && !place.IsBesideHours;  // which are added in the server's zone
@@ -101,8 +101,9 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         const auto& place = sql_.Places[i];
         const auto& value = GetValue(i, item);
         const auto* number = value.Get<double>();
-        const bool isRounded = number ? std::isfinite(*number) : !value.Get<std::int64_t>();
-        if (place.Kind != Column && (place.Kind != Cast || isRounded)) kinds[i] = GetKind(value);
+        const bool hasNoFraction = value.Get<std::int64_t>() || (number && !std::isfinite(*number));
+        const bool isStored = place.Kind == Column || (place.Kind == Cast && hasNoFraction);
+        if (!isStored) kinds[i] = GetKind(value);
         const auto* text = value.Get<std::string>();
         if (text && MayBeItem(i) && !ReadsAsArray(*text)) kinds[i] = OfText;  // None adds nothing to an array
         if (kinds[i] == 0 && (text || value.IsNull())) kinds[i] = GetKindInSum(place, text);
@@ -117,14 +118,14 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     std::vector<int> markers(sql_.Params.size());  // of each parameter
     for (const int param : sql_.Bound) ++markers[param];
     for (std::size_t i = 0; i < types.size(); ++i) {
+        const auto& place = sql_.Places[i];
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
-        types[i] = ChooseType(sql_.Places[i], kinds[i], type);
+        types[i] = ChooseType(place, kinds[i], type);
         if (kinds[i] == OfText) types[i] = inferred.empty() ? 0 : ChooseItemType(i, inferred);
         // In :v = '' OR a = :v::int a text may not be read as a number, and in price < :v OR :v = 0 as a whole one.
-        const auto& place = sql_.Places[i];
-        if (kinds[i] != 0 || markers[sql_.Bound[i]] == 1) continue;
-        if (place.Kind == Cast) types[i] = oidText;
-        if (place.Kind == Compared && place.IsBesideConstants) types[i] = oidNumeric;
+        const bool isRepeated = kinds[i] == 0 && markers[sql_.Bound[i]] > 1;
+        if (isRepeated && place.Kind == Cast) types[i] = oidText;
+        if (isRepeated && place.IsBesideNumber) types[i] = oidNumeric;
     }
     return types;
 }

@@ -15,8 +15,9 @@ class TPgSQLConnection;
 //
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
 // declared only where the server finds no type for them, takes one tag for an array of them, or reads a number too early, as in
-// :v = '' OR a = :v::int. Beside nothing but constants a text is the whole number or date that it reads as: a < :v + 7. Any other
-// value may be declared as what it is, an int4, a float8, a date... The MarkerPlace tells when:
+// :v = '' OR a = :v::int, or as a whole one, as in :v > 0 AND a < :v. Beside nothing but constants a text is the whole number or
+// date that it reads as: a < :v + 7. Any other value may be declared as what it is, an int4, a float8, a date... The MarkerPlace
+// tells when:
 //
 //   Column      SET a = :v, VALUES (:v)     never: the column decides
 //   Cast        :v::date                    where the server would round it: a number to an integer, a time stamp to a date
