@@ -49,8 +49,9 @@ bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandl
             if (isRetry) protocol.SetParameterStatus("in_hot_standby", "on");
             return true;
         } catch (const EPgError& error) {
-            if (error.IsFatal() || error.ErrorCode == "57014") throw;  // the program's own cancel or time limit
-            if (!UndoAttempt(protocol, status, true) || isInside || namesLevel || error.ErrorCode != notSupported) return false;
+            if (error.IsFatal() || error.ErrorCode == "57014") throw;          // the program's own cancel or time limit
+            if (!UndoAttempt(protocol, status, true) && status != 'E') throw;  // it has cost the transaction
+            if (isInside || namesLevel || error.ErrorCode != notSupported) return false;
         }
     }
     return false;
