@@ -53,11 +53,14 @@ public:
 
     // What is known of the text for values of these kinds. Whoever runs it notes there what the server says.
     std::shared_ptr<KnownStatement> Find(const ParsedSql& sql, ParameterTypes kinds);
+    // The same text for values of all kinds that it had.
+    using ByKinds = std::map<ParameterTypes, std::shared_ptr<KnownStatement>>;
+    const ByKinds& FindAll(const std::string& text) { return statements_[text]; }
 
     ServerPlans Plans;
     std::pair<std::string, std::string> Zone;  // of this machine, and what the server takes for it
 
 private:
-    std::unordered_map<std::string, std::map<ParameterTypes, std::shared_ptr<KnownStatement>>> statements_;
+    std::unordered_map<std::string, ByKinds> statements_;
     std::size_t size_ = 0;  // about, with the text once for each: what is known of it grows with its markers
 };

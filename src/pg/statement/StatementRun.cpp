@@ -53,9 +53,28 @@ void StatementRun::SplitItems(bool areRemembered) {
             const bool isOutdated = known->Changes != changes_ && (known->WasRefused || !FindInSums(sql_, kinds).empty());
             const bool hasOtherZone = !known->Zone.empty() && known->Zone != GetLocalZone();
             if (known->IsNew || isOutdated || hasOtherZone) *known = types_.GetUnknown(kinds);
+            if (known->IsNew && areRemembered) LearnFromOthers(*known);
             known_.push_back(known);
         }
         ranges_.push_back({item, next, known.get(), {}});
+    }
+}
+
+// The server has said all about the text when the types for values of other kinds suit these, too.
+void StatementRun::LearnFromOthers(KnownStatement& known) const {
+    if (!FindInSums(sql_, known.Kinds).empty()) return;
+    for (const auto& [key, other] : connection_.GetKnownStatements().FindAll(sql_.Text)) {
+        const bool isSure = !other->IsNew && !other->WasRefused && other->Changes == changes_ && other->Text.empty();
+        if (!isSure || other->First.Declared != known.DeclaredTypes) continue;
+        auto types = known.DeclaredTypes;
+        types_.Complete(types, known.Kinds, other->First.Inferred);
+        if (types != other->DeclaredTypes) continue;
+        types_.Complete(types, known.Kinds, other->ParamTypes);
+        if (types != other->DeclaredTypes) continue;
+        const auto kinds = std::exchange(known, *other).Kinds;
+        known.Kinds = kinds;
+        known.Plan = {};
+        return;
     }
 }
 

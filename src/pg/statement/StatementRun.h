@@ -82,6 +82,7 @@ private:
     bool GoesAgain(const PgRequest& request, const EPgError& error);
     void Explain(EPgError& error) const;
 
+    void LearnFromOthers(KnownStatement& known) const;
     void LearnPlain(const StatementDescription& description) const;
     void Forget() const;
 

@@ -130,6 +130,14 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     return types;
 }
 
+void StatementTypes::Complete(ParameterTypes& declared, const ParameterTypes& kinds, const ParameterTypes& inferred) const {
+    const auto wanted = Choose(kinds, inferred);
+    for (std::size_t i = 0; i < declared.size(); ++i) {
+        const bool isItem = wanted[i] != 0 && wanted[i] == FindItemType(inferred[i]);  // of a range
+        if (declared[i] == 0 || isItem) declared[i] = wanted[i];
+    }
+}
+
 // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first :tag for an array.
 bool StatementTypes::MayBeItem(std::size_t param) const {
     if (sql_.Places[param].Kind != Operand || !sql_.Places[param].IsJoined) return false;

@@ -170,11 +170,7 @@ void TypeFinder::AskAboutNames() {
 bool TypeFinder::Accept(const StatementDescription& description) {
     rules_.Interpret(description, known_);
     accepted_ = types_;
-    const auto wanted = rules_.Choose(known_.Kinds, known_.ParamTypes);
-    for (std::size_t i = 0; i < types_.size(); ++i) {
-        const bool isItem = wanted[i] != 0 && wanted[i] == FindItemType(known_.ParamTypes[i]);  // of a range
-        if (types_[i] == 0 || isItem) types_[i] = wanted[i];
-    }
+    rules_.Complete(types_, known_.Kinds, known_.ParamTypes);
     if (types_ == last_) types_ = accepted_;
     last_ = types_;
     return types_ != accepted_;
