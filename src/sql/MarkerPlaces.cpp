@@ -89,6 +89,9 @@ public:
         place.IsBound = IsBound();
         place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsChosen() && IsBesideColumn());
         place.IsBesideNumber = place.Kind == Compared && other_.Code == lkNumber;
+        const bool isOfMany =
+            before_.Code == syOpen && before_.Before->Is("to_char", "cardinality", "array_length", "array_to_string", "unnest");
+        place.IsOpen = isOfMany || (place.IsLikeValue && !place.IsBound) || (place.Kind == Alone && IsCalculated());
         if (place.IsInSum) ReadSum(place);
         return place;
     }

@@ -21,10 +21,11 @@ enum class MarkerPlace : std::uint8_t {
 
 struct SqlPlace {
     MarkerPlace Kind = MarkerPlace::Expression;
-    bool IsExact = false;            // no float8 is taken there: a % :a, round(a * :a, 2), mod(a, :a)
-    bool IsInSum = false;            // which is compared, stored or cast as a whole, or a factor: a < :a + 7, a * (1 + :a)
-    bool IsDifference = false;       // perhaps of two moments: :a - b, b - :a
-    bool IsJoined = false;           // a || :a, which may be arrays
+    bool IsExact = false;       // no float8 is taken there: a % :a, round(a * :a, 2), mod(a, :a)
+    bool IsInSum = false;       // which is compared, stored or cast as a whole, or a factor: a < :a + 7, a * (1 + :a)
+    bool IsDifference = false;  // perhaps of two moments: :a - b, b - :a
+    bool IsJoined = false;      // a || :a, which may be arrays
+    bool IsOpen = false;        // it is calculated with or chosen, and nothing there tells its type: :a - :b, coalesce(:a, 0)
     bool IsBesideConstants = false;  // nothing but whole numbers and intervals is in its sum
     bool IsBesideNumber = false;     // compared with one: :a > 0
     bool IsBesideText = false;       // without a type: a < :a + '1 month'

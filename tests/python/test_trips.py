@@ -1,4 +1,5 @@
 import datetime
+import itertools
 import os
 import socket
 import threading
@@ -80,6 +81,11 @@ class RoundTripTest(DatabaseTest):
                     before = relay.trips
                     cursor.execute("UPDATE bookings SET room = ? WHERE price::money > ?", ("1", 2.5))
                     self.assertLessEqual(relay.trips - before, 2 if run > 1 else 6)
+            with self.subTest("updates with gaps", autocommit=autocommit):
+                before = relay.trips
+                for price, day, room in itertools.product((9.99, None), (DAY, None), ("7", None)):
+                    cursor.execute("UPDATE bookings SET price = coalesce(?, price), day = coalesce(?, day), room = coalesce(?, room)", (price, day, room))
+                self.assertLessEqual(relay.trips - before, 8 + 2)
             with self.subTest("an import, and a wrong value", autocommit=autocommit):
                 rows = [(day, price) for day in (None, DAY, "2024-02-03", "", NOON) for price in (None, 9.99, "", "5", 7)] * 4
                 before, errors = relay.trips, relay.errors

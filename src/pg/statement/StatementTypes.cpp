@@ -8,6 +8,7 @@
 #include "pg/session/Connection.h"
 #include "pg/statement/SumTypes.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/Number.h"
 #include "runtime/Text.h"
 
 using enum MarkerPlace;
@@ -43,6 +44,15 @@ std::uint32_t GetKindInSum(const SqlPlace& place, const std::string* text) {
     if (place.Kind == Alone) return kind;
     const bool isDate = kind == (OfText | oidDate) && !place.IsBesideHours;  // which are added in the server's zone
     return isDate || !text ? OfText | oidTimeStamp : 0;
+}
+
+// The kind of a text whose type another place of its name tells.
+constexpr std::uint32_t AsElsewhere = OfText | 1;
+
+// As a number, a date, an interval or an array does.
+bool BeginsLikeMeasure(std::string_view text) {
+    const auto start = text.find_first_not_of(" +-.");
+    return start != text.npos && (IsDigit(text[start]) || text[start] == '{');
 }
 
 std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_t inferred) {
@@ -107,6 +117,7 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         const auto* text = value.Get<std::string>();
         if (text && MayBeItem(i) && !ReadsAsArray(*text)) kinds[i] = OfText;  // None adds nothing to an array
         if (kinds[i] == 0 && (text || value.IsNull())) kinds[i] = GetKindInSum(place, text);
+        if (kinds[i] == 0 && IsTypedElsewhere(i, text)) kinds[i] = AsElsewhere;
     }
     return kinds;
 }
@@ -115,17 +126,15 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     ParameterTypes types(kinds.size());
     const bool takesValues = sql_.IsQuery() || sql_.Type == qtSelectInto || sql_.HoldsQuery;
     if (inferred.empty() && !takesValues) return types;
-    std::vector<int> markers(sql_.Params.size());  // of each parameter
-    for (const int param : sql_.Bound) ++markers[param];
     for (std::size_t i = 0; i < types.size(); ++i) {
         const auto& place = sql_.Places[i];
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
         types[i] = ChooseType(place, kinds[i], type);
         if (kinds[i] == OfText) types[i] = inferred.empty() ? 0 : ChooseItemType(i, inferred);
+        if (kinds[i] == AsElsewhere) types[i] = place.IsOpen ? std::uint32_t{oidText} : FindFraction(i, inferred);
         // In :v = '' OR a = :v::int a text may not be read as a number, and in price < :v OR :v = 0 as a whole one.
-        const bool isRepeated = kinds[i] == 0 && markers[sql_.Bound[i]] > 1;
-        if (isRepeated && place.Kind == Cast) types[i] = oidText;
-        if (isRepeated && place.IsBesideNumber) types[i] = oidNumeric;
+        const bool isEarly = kinds[i] == 0 && (place.Kind == Cast || place.IsBesideNumber);
+        if (isEarly && IsRepeated(i)) types[i] = place.IsBesideNumber ? oidNumeric : oidText;
     }
     return types;
 }
@@ -136,6 +145,54 @@ void StatementTypes::Complete(ParameterTypes& declared, const ParameterTypes& ki
         const bool isItem = wanted[i] != 0 && wanted[i] == FindItemType(inferred[i]);  // of a range
         if (declared[i] == 0 || isItem) declared[i] = wanted[i];
     }
+}
+
+// Where the server would refuse a text as it does a constant, the column beside another marker of its name tells what is meant.
+// Whole numbers are taken anywhere.
+bool StatementTypes::IsTypedElsewhere(std::size_t param, const std::string* text) const {
+    const auto& place = sql_.Places[param];
+    if (text && TryParseDecimal<std::int32_t>(*text)) return false;
+    if (!place.IsOpen)
+        return (place.Kind == Operand || place.Kind == Expression) && text && TryParseDouble(*text) && IsRepeated(param);
+    const bool isMeant = text ? BeginsLikeMeasure(*text) : place.Kind != Alone || place.IsLikeValue;
+    return isMeant && FindClearest(param) != param;
+}
+
+// The place of that name whose type the server knows first: it reads WHERE before SET.
+std::size_t StatementTypes::FindClearest(std::size_t param) const {
+    if (sql_.HasDollarMarkers) return param;
+    const bool isUpdate = sql_.Type == qtUpdate || sql_.Type == qtUpdateReturning;
+    std::size_t clearest = param;
+    for (std::size_t i = 0; i < (isUpdate ? sql_.Places.size() : param); ++i) {
+        const auto& place = sql_.Places[i];
+        if (sql_.Bound[i] != sql_.Bound[param]) continue;
+        if (place.Kind == Compared && !place.IsBesideNumber) return i;
+        if ((place.Kind == Column || place.Kind == Expression) && i < param) clearest = i;
+    }
+    return clearest;
+}
+
+// The text in which open markers are those of their clearest places. Nothing when there are none.
+std::string StatementTypes::JoinMarkers(const ParameterTypes& kinds) const {
+    std::string text;
+    std::size_t copied = 0;
+    for (const auto& marker : sql_.Markers) {
+        const std::size_t param = marker.Number - 1;
+        if (marker.Number == 0 || kinds[param] != AsElsewhere || !sql_.Places[param].IsOpen) continue;
+        text.append(sql_.Text, copied, marker.Start - copied).append("$" + std::to_string(FindClearest(param) + 1));
+        copied = marker.End;
+    }
+    return copied == 0 ? text : text.append(sql_.Text, copied);
+}
+
+// What 9.5 is in price < :v AND count * :v > 20, when an integer is inferred. 0 where the inferred type is right.
+std::uint32_t StatementTypes::FindFraction(std::size_t param, const ParameterTypes& inferred) const {
+    if (inferred.empty() || !IsIntegerType(inferred[param])) return 0;
+    for (std::size_t i = 0; i < inferred.size(); ++i) {
+        const bool hasFractions = IsNumberType(inferred[i]) && inferred[i] != oidInt2 && inferred[i] != oidInt4;
+        if (sql_.Bound[i] == sql_.Bound[param] && hasFractions) return inferred[i];
+    }
+    return 0;
 }
 
 // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first :tag for an array.
@@ -206,13 +263,17 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     KnownStatement unknown;
     unknown.Kinds = std::move(kinds);
     unknown.First.Declared = unknown.DeclaredTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
+    unknown.Text = JoinMarkers(unknown.Kinds);
     constexpr TParsedSQLType silent[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete};
     unknown.HasStyles = !sql_.IsShow && std::ranges::find(silent, sql_.Type) == std::end(silent);
     return unknown;
 }
 
 std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
-    const bool isAsked = !sql_.IsQuery() || protocol_.TakesOnlyTexts || std::ranges::count(known.Kinds, OfText) > 0;
+    bool isAsked = !sql_.IsQuery() || protocol_.TakesOnlyTexts;
+    for (std::size_t i = 0; i < known.Kinds.size(); ++i) {
+        isAsked |= known.Kinds[i] == OfText || (known.Kinds[i] == AsElsewhere && !sql_.Places[i].IsOpen);
+    }
     if (known.IsNew && (isAsked || !FindInSums(sql_, known.Kinds).empty())) return std::nullopt;
     const auto needsLookUp = [&types = connection_.GetTypes()](auto type) {
         return types.NeedsLookUp(type) || types.NeedsWireType(type);
@@ -249,7 +310,8 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
         return kind == 0 || IsIntegerType(kind) || (place == Column && IsNumberType(TypeOfKind(kind)));
     };
     if (type == 0 && hasChanged && !isForAnyTable(GetKind(value))) return false;
-    if (type == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;  // a column with a zone would get another moment
+    // By now the column may have a zone, and would get another moment.
+    if (hasChanged && type == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;
     const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
     const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 
@@ -15,9 +16,10 @@ class TPgSQLConnection;
 //
 // What a value means depends on its kind (OwnTypes.h), on its place and on what the server would infer there. Texts and None are
 // declared only where the server finds no type for them, takes one tag for an array of them, or reads a number too early, as in
-// :v = '' OR a = :v::int, or as a whole one, as in :v > 0 AND a < :v. Beside nothing but constants a text is the whole number or
-// date that it reads as: a < :v + 7. Any other value may be declared as what it is, an int4, a float8, a date... The MarkerPlace
-// tells when:
+// :v = '' OR a = :v::int, or as a whole one, as in :v > 0 AND a < :v. Where it would refuse a text, another place of the same
+// name tells the type: day BETWEEN :v AND :w AND :w - :v < 30. Beside nothing but constants a text is the whole number or date
+// that it reads as: a < :v + 7. Any other value may be declared as what it is, an int4, a float8, a date... The MarkerPlace tells
+// when:
 //
 //   Column      SET a = :v, VALUES (:v)     never: the column decides
 //   Cast        :v::date                    where the server would round it: a number to an integer, a time stamp to a date
@@ -61,7 +63,12 @@ public:
     bool MayRefuseValues(int item) const;
 
 private:
+    bool IsRepeated(std::size_t param) const { return std::ranges::count(sql_.Bound, sql_.Bound[param]) > 1; }
     bool MayBeItem(std::size_t param) const;
+    bool IsTypedElsewhere(std::size_t param, const std::string* text) const;
+    std::size_t FindClearest(std::size_t param) const;
+    std::string JoinMarkers(const ParameterTypes& kinds) const;
+    std::uint32_t FindFraction(std::size_t param, const ParameterTypes& inferred) const;
     std::uint32_t ChooseItemType(std::size_t param, const ParameterTypes& inferred) const;
     bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;
 

@@ -162,7 +162,9 @@ void TypeFinder::AskAboutNames() {
     for (const auto& [param, first] : asked) {
         const auto type = answer ? answer->ParamTypes[first] : 0;
         const bool isMoment = type == oidDate || IsTimeStamp(type);
-        if (type != oidText && (!isMoment || sql_.Places[param].Kind == Argument)) names_[param] = type;
+        const auto& place = sql_.Places[param];
+        const bool isCalculated = place.Kind == Operand || (place.Kind == Alone && !place.IsDifference);
+        if (type != oidText && !(isMoment && isCalculated)) names_[param] = type;
     }
 }
 
