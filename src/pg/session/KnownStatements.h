@@ -55,7 +55,7 @@ public:
     std::shared_ptr<KnownStatement> Find(const ParsedSql& sql, ParameterTypes kinds);
     // The same text for values of all kinds that it had.
     using ByKinds = std::map<ParameterTypes, std::shared_ptr<KnownStatement>>;
-    const ByKinds& FindAll(const std::string& text) { return statements_[text]; }
+    const ByKinds& FindAll(const std::string& text) const;
 
     ServerPlans Plans;
     std::pair<std::string, std::string> Zone;  // of this machine, and what the server takes for it
