@@ -33,6 +33,7 @@ struct SqlPlace {
     bool IsLikeColumn = false;       // the sum is compared with a column: a < :a + b
     bool IsLikeValue = false;        // meant as if it stood beside a column: a < coalesce(:a, :b), and each bound
     bool IsBound = false;            // of a period or range: (a, b) OVERLAPS (:a, coalesce(:b, 'infinity')), tstzrange(:a, :b)
+    bool IsRepeated = false;         // other markers have its name
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.

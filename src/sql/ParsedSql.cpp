@@ -122,6 +122,9 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
         return ParseSql(split, mergeByName, markers, hasEscapes);
     } else {
         TextWriter(sql, lexems, mergeByName, markers == SqlMarkers::All).Write(text, lexems, 0);
+        std::vector<int> uses(sql.Params.size());
+        for (const int param : sql.Bound) ++uses[param];
+        for (std::size_t i = 0; i < sql.Places.size(); ++i) sql.Places[i].IsRepeated = uses[sql.Bound[i]] > 1;
     }
     static_cast<TextFacts&>(sql) = ReadFacts(lexems, sql.Text);
     FindRow(lexems, text, sql);

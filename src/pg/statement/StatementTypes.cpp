@@ -133,8 +133,9 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         if (kinds[i] == OfText) types[i] = inferred.empty() ? 0 : ChooseItemType(i, inferred);
         if (kinds[i] == AsElsewhere) types[i] = place.IsOpen ? std::uint32_t{oidText} : FindFraction(i, inferred);
         // In :v = '' OR a = :v::int a text may not be read as a number, and in price < :v OR :v = 0 as a whole one.
-        const bool isEarly = kinds[i] == 0 && (place.Kind == Cast || place.IsBesideNumber);
-        if (isEarly && IsRepeated(i)) types[i] = place.IsBesideNumber ? oidNumeric : oidText;
+        const bool mayBeEarly = kinds[i] == 0 && place.IsRepeated;
+        if (mayBeEarly && place.Kind == Cast) types[i] = oidText;
+        if (mayBeEarly && place.IsBesideNumber) types[i] = oidNumeric;
     }
     return types;
 }
@@ -151,9 +152,8 @@ void StatementTypes::Complete(ParameterTypes& declared, const ParameterTypes& ki
 // Whole numbers are taken anywhere.
 bool StatementTypes::IsTypedElsewhere(std::size_t param, const std::string* text) const {
     const auto& place = sql_.Places[param];
-    if (text && TryParseDecimal<std::int32_t>(*text)) return false;
-    if (!place.IsOpen)
-        return (place.Kind == Operand || place.Kind == Expression) && text && TryParseDouble(*text) && IsRepeated(param);
+    if (!place.IsRepeated || (text && TryParseDecimal<std::int32_t>(*text))) return false;
+    if (!place.IsOpen) return (place.Kind == Operand || place.Kind == Expression) && text && TryParseDouble(*text);
     const bool isMeant = text ? BeginsLikeMeasure(*text) : place.Kind != Alone || place.IsLikeValue;
     return isMeant && FindClearest(param) != param;
 }

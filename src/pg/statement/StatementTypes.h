@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <optional>
 
@@ -63,7 +62,6 @@ public:
     bool MayRefuseValues(int item) const;
 
 private:
-    bool IsRepeated(std::size_t param) const { return std::ranges::count(sql_.Bound, sql_.Bound[param]) > 1; }
     bool MayBeItem(std::size_t param) const;
     bool IsTypedElsewhere(std::size_t param, const std::string* text) const;
     std::size_t FindClearest(std::size_t param) const;

@@ -151,7 +151,7 @@ void TypeFinder::AskAboutNames() {
         const bool isOpen = kinds_[i] == 0 && place.Kind != Anything;  // the server infers nothing for $1 IS NULL OR a = $1
         const auto first = isOpen ? names.try_emplace(sql_.Bound[i], i).first->second : i;
         const bool isAsked = isOpen && !IsLeftToServer(i) && !place.IsJoined;
-        if (isAsked && std::ranges::count(sql_.Bound, sql_.Bound[i]) > 1) asked[i] = first;
+        if (isAsked && place.IsRepeated) asked[i] = first;
         markers[i] = '$' + std::to_string(first + 1);
         if (isOpen && types[i] == oidText) types[i] = 0;
         if (first != i) types[i] = oidText;  // it is gone
