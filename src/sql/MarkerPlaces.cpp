@@ -89,9 +89,10 @@ public:
         place.IsBound = IsBound();
         place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsChosen() && IsBesideColumn());
         place.IsBesideNumber = place.Kind == Compared && other_.Code == lkNumber;
-        const bool isOfMany =
-            before_.Code == syOpen && before_.Before->Is("to_char", "cardinality", "array_length", "array_to_string", "unnest");
-        place.IsOpen = isOfMany || (place.IsLikeValue && !place.IsBound) || (place.Kind == Alone && IsCalculated());
+        const bool isOfMany = place.Kind != Cast && before_.Code == syOpen &&
+                              before_.Before->Is("to_char", "cardinality", "array_length", "array_to_string", "unnest");
+        place.IsOpen =
+            isOfMany || (place.IsLikeValue && !place.IsBound) || (place.Kind == Alone && IsCalculated() && !IsBesideFraction());
         if (place.IsInSum) ReadSum(place);
         return place;
     }
@@ -185,6 +186,10 @@ private:
     bool IsChosen() const { return &choice_ != &marker_; }
     bool IsBeside(auto... signs) const { return ((before_.Is(signs) || behind_.Is(signs)) || ...); }
     bool IsCalculated() const { return IsBeside("+", "-", "*", "/", "%", "^"); }
+    bool IsBesideFraction() const {  // which tells a type: 1.5 * :a
+        const auto isOne = [](const SqlLexem& lexem) { return lexem.Code == lkNumber && ChangesType(lexem); };
+        return (before_.Code == lkSymbol && isOne(*before_.Before)) || (behind_.Code == lkSymbol && isOne(*behind_.Behind));
+    }
 
     // Whether anything in the sum tells a type, or in a + :a * b in the product.
     bool HasTypes() const {

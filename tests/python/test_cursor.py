@@ -634,9 +634,10 @@ class ParameterTypeTest(DatabaseTest):
                  ("NOT :v BETWEEN day AND sold AND :v >= day", text + " 15:00", True), ("? IN (price, code)", "7", True),
                  ("length(ROW(?, ?)::text) = 5", "a", True),
                  ("day = CASE WHEN day >= :v THEN :v END", text, True), ("sold > CASE WHEN day <= :v THEN :v END", text + " 10:00", True),
+                 ("sold > CASE WHEN day <= :v THEN :v END", text + " 18:00", False), ("sold < :v AND to_char(:v::date, 'DD') = '09'", text + " 23:30-05", True),
                  ("sold < date(:v + 7)::timestamp", text, True), ("code = ANY(:v) AND cardinality(:v) = 1 AND :v[1] > '6'", "{7}", True),
                  (":v IS NULL OR code = ANY(:v) AND cardinality(:v) = 1", "{7}", True),
-                 ("price > :v AND :v > 0", "7.4", True), ("price > :v AND :v / 2 > 3", "7.4", True), ("price < :v AND length(code) * :v > 9", "9.5", True),
+                 ("price > :v AND :v > 0", "7.4", True), ("price > :v AND :v / 2 > 3", "7.4", True), ("code <> :v AND :v * 1.5 > 11", "7.4", True), ("price < :v AND length(code) * :v > 9", "9.5", True),
                  ("price < :v AND price < coalesce(:v, 0)", "9.5", True), ("day = :v AND :v - :v = 0", text, True), ("day = :v AND to_char(:v, 'D') = '7'", text, True),
                  ("day = :v OR :v ISNULL", None, True), ("(code, :v) IS NOT NULL", text, True), ("(length(code), code) < (?, ?)", 3 << 40, True)]
         for condition, value, expected in cases:

@@ -154,6 +154,8 @@ bool StatementTypes::IsTypedElsewhere(std::size_t param, const std::string* text
     const auto& place = sql_.Places[param];
     if (!place.IsRepeated || (text && TryParseDecimal<std::int32_t>(*text))) return false;
     if (!place.IsOpen) return (place.Kind == Operand || place.Kind == Expression) && text && TryParseDouble(*text);
+    // A date elsewhere would cut the moment that is compared here.
+    if (place.IsLikeValue && text && text->find(':') != text->npos) return false;
     const bool isMeant = text ? BeginsLikeMeasure(*text) : place.Kind != Alone || place.IsLikeValue;
     return isMeant && FindClearest(param) != param;
 }
