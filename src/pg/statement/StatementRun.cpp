@@ -64,17 +64,16 @@ void StatementRun::SplitItems(bool areRemembered) {
 void StatementRun::LearnFromOthers(KnownStatement& known) const {
     if (!FindInSums(sql_, known.Kinds).empty()) return;
     for (const auto& [key, other] : connection_.GetKnownStatements().FindAll(sql_.Text)) {
-        const bool isSure = !other->IsNew && !other->WasRefused && other->Changes == changes_ && other->Text.empty();
-        if (!isSure || other->First.Declared != known.DeclaredTypes) continue;
-        auto types = known.DeclaredTypes;
-        types_.Complete(types, known.Kinds, other->First.Inferred);
-        if (types != other->DeclaredTypes) continue;
-        types_.Complete(types, known.Kinds, other->ParamTypes);
-        if (types != other->DeclaredTypes) continue;
-        const auto kinds = std::exchange(known, *other).Kinds;
-        known.Kinds = kinds;
-        known.Plan = {};
-        return;
+        const bool isSure = !other->IsNew && !other->WasRefused && other->Changes == changes_ && other->Text == known.Text;
+        const auto& types = other->DeclaredTypes;
+        if (isSure && other->First.Declared == known.DeclaredTypes &&
+            types_.Complete(known.DeclaredTypes, known.Kinds, other->First.Inferred) == types &&
+            types_.Complete(types, known.Kinds, other->ParamTypes) == types) {
+            auto kinds = std::move(known.Kinds);
+            known = *other;
+            known.Kinds = std::move(kinds);
+            return;
+        }
     }
 }
 

@@ -140,12 +140,14 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
     return types;
 }
 
-void StatementTypes::Complete(ParameterTypes& declared, const ParameterTypes& kinds, const ParameterTypes& inferred) const {
+ParameterTypes StatementTypes::Complete(ParameterTypes declared, const ParameterTypes& kinds,
+                                        const ParameterTypes& inferred) const {
     const auto wanted = Choose(kinds, inferred);
     for (std::size_t i = 0; i < declared.size(); ++i) {
         const bool isItem = wanted[i] != 0 && wanted[i] == FindItemType(inferred[i]);  // of a range
         if (declared[i] == 0 || isItem) declared[i] = wanted[i];
     }
+    return declared;
 }
 
 // Where the server would refuse a text as it does a constant, the column beside another marker of its name tells what is meant.

@@ -42,8 +42,8 @@ public:
     // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
-    // Adds those that are chosen now where none was declared.
-    void Complete(ParameterTypes& declared, const ParameterTypes& kinds, const ParameterTypes& inferred) const;
+    // The declared ones, and those that are chosen now where none was.
+    ParameterTypes Complete(ParameterTypes declared, const ParameterTypes& kinds, const ParameterTypes& inferred) const;
 
     // Notes what the next run must know of the description.
     void Interpret(const StatementDescription& description, KnownStatement& known) const;

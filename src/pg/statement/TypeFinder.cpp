@@ -172,7 +172,7 @@ void TypeFinder::AskAboutNames() {
 bool TypeFinder::Accept(const StatementDescription& description) {
     rules_.Interpret(description, known_);
     accepted_ = types_;
-    rules_.Complete(types_, known_.Kinds, known_.ParamTypes);
+    types_ = rules_.Complete(types_, known_.Kinds, known_.ParamTypes);
     if (types_ == last_) types_ = accepted_;
     last_ = types_;
     return types_ != accepted_;
