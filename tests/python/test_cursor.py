@@ -667,6 +667,7 @@ class ParameterTypeTest(DatabaseTest):
         self.assertIs(self.fetch(several, {"price": 1.19, "n": 7}), True)
         month = "SELECT coalesce(:n, code) FROM sales WHERE day < :day + 30 AND price < :price * 2"
         self.assertEqual(self.fetch(month, {"n": 12, "day": day, "price": "9.99"}), "12")
+        self.assertEqual(self.fetch("UPDATE sales SET price = :v WHERE price < :v * 2 RETURNING price = 7.5", {"v": "7.5"}), True)
         names = "SELECT name FROM sales JOIN (VALUES (?, ?), (?, ?)) v(code, name) USING (code) WHERE date_trunc('day', day) > ?"
         self.assertEqual(self.fetch(names, (7, "tea", 8, "ink", day)), "tea")
         self.assertEqual([self.fetch("SELECT count(*) FROM pg_class WHERE oid = :v", (oid,)) for oid in (1259, -1, -1)], [1, 0, 0])

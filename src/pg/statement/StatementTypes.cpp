@@ -162,16 +162,18 @@ bool StatementTypes::IsTypedElsewhere(std::size_t param, const std::string* text
     return isMeant && FindClearest(param) != param;
 }
 
-// The place of that name whose type the server knows first: it reads WHERE before SET.
+// The place of that name whose type the server knows first. It reads WHERE before SET: a sum there is of the type of its own
+// column.
 std::size_t StatementTypes::FindClearest(std::size_t param) const {
     if (sql_.HasDollarMarkers) return param;
     const bool isUpdate = sql_.Type == qtUpdate || sql_.Type == qtUpdateReturning;
+    const bool mayBeStored = !isUpdate || !sql_.Places[param].IsBesideConstants;
     std::size_t clearest = param;
     for (std::size_t i = 0; i < (isUpdate ? sql_.Places.size() : param); ++i) {
         const auto& place = sql_.Places[i];
         if (sql_.Bound[i] != sql_.Bound[param]) continue;
         if (place.Kind == Compared && !place.IsBesideNumber) return i;
-        if ((place.Kind == Column || place.Kind == Expression) && i < param) clearest = i;
+        if ((place.Kind == Column || place.Kind == Expression) && i < param && mayBeStored) clearest = i;
     }
     return clearest;
 }
