@@ -88,7 +88,7 @@ public:
         place.IsJoined = IsJoined();
         place.IsBound = IsBound();
         place.IsLikeValue = place.IsBound || (place.Kind == Alone && IsChosen() && IsBesideColumn());
-        place.IsBesideNumber = place.Kind == Compared && other_.Code == lkNumber;
+        place.IsBesideNumber = place.Kind == Compared && IsNumber(other_) && other_.Bracket == marker_.Bracket;
         const bool isOfMany = place.Kind != Cast && before_.Code == syOpen &&
                               before_.Before->Is("to_char", "cardinality", "array_length", "array_to_string", "unnest");
         place.IsOpen =
@@ -183,6 +183,11 @@ private:
         place.IsBesideHours = mentions(":", "hour", "min", "sec") && !mentions("day", "week", "mon", "year");
     }
 
+    // And no part of a sum.
+    static bool IsNumber(const SqlLexem& lexem) {
+        const auto isEnd = [](const SqlLexem& beside) { return beside.IsBorder() || beside.Is(ComparisonCode, syOpen); };
+        return lexem.Code == lkNumber && isEnd(*lexem.Before) && isEnd(*lexem.Behind);
+    }
     bool IsChosen() const { return &choice_ != &marker_; }
     bool IsBeside(auto... signs) const { return ((before_.Is(signs) || behind_.Is(signs)) || ...); }
     bool IsCalculated() const { return IsBeside("+", "-", "*", "/", "%", "^"); }

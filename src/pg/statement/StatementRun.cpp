@@ -63,17 +63,16 @@ void StatementRun::SplitItems(bool areRemembered) {
 // The server has said all about the text when the types for values of other kinds suit these, too.
 void StatementRun::LearnFromOthers(KnownStatement& known) const {
     if (!FindInSums(sql_, known.Kinds).empty()) return;
+    ParameterTypes types;  // that follow from the first answer
     for (const auto& [key, other] : connection_.GetKnownStatements().FindAll(sql_.Text)) {
         const bool isSure = !other->IsNew && !other->WasRefused && other->Changes == changes_ && other->Text == known.Text;
-        const auto& types = other->DeclaredTypes;
-        if (isSure && other->First.Declared == known.DeclaredTypes &&
-            types_.Complete(known.DeclaredTypes, known.Kinds, other->First.Inferred) == types &&
-            types_.Complete(types, known.Kinds, other->ParamTypes) == types) {
-            auto kinds = std::move(known.Kinds);
-            known = *other;
-            known.Kinds = std::move(kinds);
-            return;
-        }
+        if (!isSure || other->First.Declared != known.DeclaredTypes) continue;
+        if (types.empty()) types = types_.Complete(known.DeclaredTypes, known.Kinds, other->First.Inferred);
+        if (types != other->DeclaredTypes || types_.Complete(types, known.Kinds, other->ParamTypes) != types) continue;
+        auto kinds = std::move(known.Kinds);
+        known = *other;
+        known.Kinds = std::move(kinds);
+        return;
     }
 }
 

@@ -153,7 +153,9 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         declared.assign(types.size(), oidText);  // what is gone takes any type
         for (const auto& marker : PlainStatement(text, sql.HasEscapes).Markers) {
             const auto param = marker.Number - 1;
-            if (param < types.size()) declared[param] = asked.contains(param) ? 0 : sure[param];
+            if (param >= types.size()) continue;
+            const bool isBack = sure[param] == oidText && (kinds[param] & OfText) != 0;  // was gone from the text to run
+            declared[param] = asked.contains(param) || isBack ? 0 : sure[param];
         }
         return describer.TryDescribing(declared, &text);
     };
@@ -191,8 +193,10 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         if (hasDays && inferred[param] == oidTimeStampTZ) local.insert(param);
         if (type != 0) types[param] = type;
     }
+    const bool wasLocal = !known.Zone.empty();
     known.Zone = local.empty() ? "" : zone;
-    known.Text = local.empty() || isSameZone ? "" : ReplaceSums(sql, local, others, describer.GetServerZone(zone));
+    if (wasLocal || !local.empty())
+        known.Text = local.empty() || isSameZone ? "" : ReplaceSums(sql, local, others, describer.GetServerZone(zone));
     describer.Use(known);
     for (const auto param : asked) {
         const auto type = types[param];
