@@ -20,8 +20,7 @@ std::shared_ptr<KnownStatement> KnownStatements::Find(const ParsedSql& sql, Para
     return known;
 }
 
-const KnownStatements::ByKinds& KnownStatements::FindAll(const std::string& text) const {
-    static const ByKinds none;
+const KnownStatements::ByKinds* KnownStatements::FindAll(const std::string& text) const {
     const auto found = statements_.find(text);
-    return found == statements_.end() ? none : found->second;
+    return found == statements_.end() ? nullptr : &found->second;
 }

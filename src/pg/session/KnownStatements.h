@@ -53,9 +53,9 @@ public:
 
     // What is known of the text for values of these kinds. Whoever runs it notes there what the server says.
     std::shared_ptr<KnownStatement> Find(const ParsedSql& sql, ParameterTypes kinds);
-    // The same text for values of all kinds that it had.
+    // The same text for values of all kinds that it had. Null for one that is not kept.
     using ByKinds = std::map<ParameterTypes, std::shared_ptr<KnownStatement>>;
-    const ByKinds& FindAll(const std::string& text) const;
+    const ByKinds* FindAll(const std::string& text) const;
 
     ServerPlans Plans;
     std::pair<std::string, std::string> Zone;  // of this machine, and what the server takes for it

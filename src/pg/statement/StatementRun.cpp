@@ -62,9 +62,10 @@ void StatementRun::SplitItems(bool areRemembered) {
 
 // The server has said all about the text when the types for values of other kinds suit these, too.
 void StatementRun::LearnFromOthers(KnownStatement& known) const {
-    if (!FindInSums(sql_, known.Kinds).empty()) return;
+    const auto* others = connection_.GetKnownStatements().FindAll(sql_.Text);
+    if (!others || !FindInSums(sql_, known.Kinds).empty()) return;
     ParameterTypes types;  // that follow from the first answer
-    for (const auto& [key, other] : connection_.GetKnownStatements().FindAll(sql_.Text)) {
+    for (const auto& [key, other] : *others) {
         const bool isSure = !other->IsNew && !other->WasRefused && other->Changes == changes_ && other->Text == known.Text;
         if (!isSure || other->First.Declared != known.DeclaredTypes) continue;
         if (types.empty()) types = types_.Complete(known.DeclaredTypes, known.Kinds, other->First.Inferred);
