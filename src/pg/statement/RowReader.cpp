@@ -178,18 +178,22 @@ void RowReader::OnWait() {
 }
 
 Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field, bool isExact) const {
-    auto cell = record.Cells()[field.FieldNo - 1];
-    auto column = static_cast<const TPgSQLFieldDesc&>(field.Stored());
-    if (options_.AllFieldsAsText && !cell.IsNull) {
-        const auto type = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {});
-        column.DataType = type.DataType;
-        column.SubDataType = type.SubDataType;
-        auto settings = settings_;
-        settings.ClientEncoding = nullptr;  // the text has been decoded by now
-        FindDecoder(type.DataType, type.WireType, false)(cell.Text(), cell, {settings, storage_->Memory});
-    }
-    if (isExact && column.ExactType() == dtPgNumeric) column.SubDataType = column.DataType = dtPgNumeric;
-    return CellToVariant(cell, column);
+    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& column = static_cast<const TPgSQLFieldDesc&>(field.Stored());
+    const auto read = [isExact](const Cell& value, const TPgSQLFieldDesc& stored) {
+        const bool isNumeric = isExact && !value.IsNull && stored.ExactType() == dtPgNumeric;
+        return isNumeric ? Variant(CellToObject(value, dtPgNumeric, dtPgNumeric)) : CellToVariant(value, stored);
+    };
+    if (!options_.AllFieldsAsText || cell.IsNull) return read(cell, column);
+    const auto type = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {});
+    TPgSQLFieldDesc own = column;
+    own.DataType = type.DataType;
+    own.SubDataType = type.SubDataType;
+    auto settings = settings_;
+    settings.ClientEncoding = nullptr;  // the text has been decoded by now
+    Cell value{};
+    FindDecoder(type.DataType, type.WireType, false)(cell.Text(), value, {settings, storage_->Memory});
+    return read(value, own);
 }
 
 // What can only be done when all rows have come
@@ -210,11 +214,13 @@ auto StyleOf(const CodecSettings& settings) {
 
 void RowReader::Finish() {
     if (!std::exchange(keepsAll_, false)) return;
-    const bool hasOtherStyle = !SetsStyle(script_) && StyleOf(settings_) != StyleOf(connection_.GetCodecSettings());
+    const auto hasOtherStyle = [this] {
+        return !SetsStyle(script_) && StyleOf(settings_) != StyleOf(connection_.GetCodecSettings());
+    };
     try {
         if (!unclearTypes_.empty()) {
             ReadWaitingRows();
-        } else if (waits_ || hasOtherStyle) {
+        } else if (waits_ || hasOtherStyle()) {
             ReadAgain();
         }
     } catch (const EUnexpectedResponse&) {
