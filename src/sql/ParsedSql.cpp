@@ -1,6 +1,7 @@
 #include "sql/ParsedSql.h"
 
 #include <map>
+#include <optional>
 #include <tuple>
 #include <unordered_map>
 #include <utility>
@@ -33,6 +34,34 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     if (!sql.Text.starts_with(before) || !sql.Text.ends_with(behind)) return;  // there are markers, too
     sql.ValuesStart = before.size();
     sql.ValuesEnd = sql.Text.size() - behind.size();
+}
+
+// Notes which names come again, and where the server learns first what they are: it reads WHERE before SET, and else from left to
+// right. But a sum in the WHERE of an update is of the type of its own column.
+void CompareNames(ParsedSql& sql) {
+    struct Name {
+        int Uses = 0;
+        std::optional<std::size_t> Compared, Stored;  // the first place beside a column, and the last one that has any type
+    };
+    std::vector<Name> names(sql.Params.size());
+    const bool isUpdate = sql.Type == TParsedSQLType::qtUpdate || sql.Type == TParsedSQLType::qtUpdateReturning;
+    const auto isBesideColumn = [](const SqlPlace& place) {
+        return place.Kind == MarkerPlace::Compared && !place.IsBesideNumber;
+    };
+    for (std::size_t i = 0; i < sql.Places.size(); ++i) {
+        auto& name = names[sql.Bound[i]];
+        ++name.Uses;
+        if (isUpdate && !name.Compared && isBesideColumn(sql.Places[i])) name.Compared = i;
+    }
+    for (std::size_t i = 0; i < sql.Places.size(); ++i) {
+        auto& place = sql.Places[i];
+        auto& name = names[sql.Bound[i]];
+        const auto stored = isUpdate && place.IsBesideConstants ? std::nullopt : name.Stored;
+        place.IsRepeated = name.Uses > 1;
+        place.Clearest = sql.HasDollarMarkers ? i : name.Compared.value_or(stored.value_or(i));
+        if (!name.Compared && isBesideColumn(place)) name.Compared = i;
+        if (place.Kind == MarkerPlace::Column || place.Kind == MarkerPlace::Expression) name.Stored = i;
+    }
 }
 
 // Writes the text for the server, and gives each marker its parameter.
@@ -122,11 +151,9 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
         return ParseSql(split, mergeByName, markers, hasEscapes);
     } else {
         TextWriter(sql, lexems, mergeByName, markers == SqlMarkers::All).Write(text, lexems, 0);
-        std::vector<int> uses(sql.Params.size());
-        for (const int param : sql.Bound) ++uses[param];
-        for (std::size_t i = 0; i < sql.Places.size(); ++i) sql.Places[i].IsRepeated = uses[sql.Bound[i]] > 1;
     }
     static_cast<TextFacts&>(sql) = ReadFacts(lexems, sql.Text);
+    CompareNames(sql);
     FindRow(lexems, text, sql);
     return sql;
 }

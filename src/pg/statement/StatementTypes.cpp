@@ -159,23 +159,7 @@ bool StatementTypes::IsTypedElsewhere(std::size_t param, const std::string* text
     // A date elsewhere would cut the moment that is compared here.
     if (place.IsLikeValue && text && text->find(':') != text->npos) return false;
     const bool isMeant = text ? BeginsLikeMeasure(*text) : place.Kind != Alone || place.IsLikeValue;
-    return isMeant && FindClearest(param) != param;
-}
-
-// The place of that name whose type the server knows first. It reads WHERE before SET: a sum there is of the type of its own
-// column.
-std::size_t StatementTypes::FindClearest(std::size_t param) const {
-    if (sql_.HasDollarMarkers) return param;
-    const bool isUpdate = sql_.Type == qtUpdate || sql_.Type == qtUpdateReturning;
-    const bool mayBeStored = !isUpdate || !sql_.Places[param].IsBesideConstants;
-    std::size_t clearest = param;
-    for (std::size_t i = 0; i < (isUpdate ? sql_.Places.size() : param); ++i) {
-        const auto& place = sql_.Places[i];
-        if (sql_.Bound[i] != sql_.Bound[param]) continue;
-        if (place.Kind == Compared && !place.IsBesideNumber) return i;
-        if ((place.Kind == Column || place.Kind == Expression) && i < param && mayBeStored) clearest = i;
-    }
-    return clearest;
+    return isMeant && place.Clearest != param;
 }
 
 // The text in which open markers are those of their clearest places. Nothing when there are none.
@@ -185,7 +169,7 @@ std::string StatementTypes::JoinMarkers(const ParameterTypes& kinds) const {
     for (const auto& marker : sql_.Markers) {
         const std::size_t param = marker.Number - 1;
         if (marker.Number == 0 || kinds[param] != AsElsewhere || !sql_.Places[param].IsOpen) continue;
-        text.append(sql_.Text, copied, marker.Start - copied).append("$" + std::to_string(FindClearest(param) + 1));
+        text.append(sql_.Text, copied, marker.Start - copied).append("$" + std::to_string(sql_.Places[param].Clearest + 1));
         copied = marker.End;
     }
     return copied == 0 ? text : text.append(sql_.Text, copied);
@@ -275,12 +259,17 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     return unknown;
 }
 
-std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
-    bool isAsked = !sql_.IsQuery() || protocol_.TakesOnlyTexts;
-    for (std::size_t i = 0; i < known.Kinds.size(); ++i) {
-        isAsked |= known.Kinds[i] == OfText || (known.Kinds[i] == AsElsewhere && !sql_.Places[i].IsOpen);
+// Whether the types of a new text depend on what the server infers.
+bool StatementTypes::MustBeAsked(const ParameterTypes& kinds) const {
+    if (!sql_.IsQuery() || protocol_.TakesOnlyTexts || !FindInSums(sql_, kinds).empty()) return true;
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+        if (kinds[i] == OfText || (kinds[i] == AsElsewhere && !sql_.Places[i].IsOpen)) return true;
     }
-    if (known.IsNew && (isAsked || !FindInSums(sql_, known.Kinds).empty())) return std::nullopt;
+    return false;
+}
+
+std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
+    if (known.IsNew && MustBeAsked(known.Kinds)) return std::nullopt;
     const auto needsLookUp = [&types = connection_.GetTypes()](auto type) {
         return types.NeedsLookUp(type) || types.NeedsWireType(type);
     };

@@ -64,10 +64,10 @@ public:
 private:
     bool MayBeItem(std::size_t param) const;
     bool IsTypedElsewhere(std::size_t param, const std::string* text) const;
-    std::size_t FindClearest(std::size_t param) const;
     std::string JoinMarkers(const ParameterTypes& kinds) const;
     std::uint32_t FindFraction(std::size_t param, const ParameterTypes& inferred) const;
     std::uint32_t ChooseItemType(std::size_t param, const ParameterTypes& inferred) const;
+    bool MustBeAsked(const ParameterTypes& kinds) const;
     bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;
 
     const ParsedSql& sql_;
