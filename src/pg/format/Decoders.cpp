@@ -205,7 +205,6 @@ std::string_view TextGuid(std::string_view value, const DecodeContext& context) 
 std::string_view RawBytes(std::string_view value, const DecodeContext&) { return value; }
 
 std::string_view HexBytes(std::string_view value, const DecodeContext& context) {
-    value.remove_prefix(std::min<std::size_t>(value.size(), 2));
     char* bytes = context.Memory.Allocate(value.size() / 2);
     const std::size_t count = DecodeHex(value, {reinterpret_cast<std::byte*>(bytes), value.size() / 2});
     if (count * 2 != value.size()) RaiseMalformed();
@@ -232,7 +231,7 @@ std::string_view EscapedBytes(std::string_view value, const DecodeContext& conte
     return {bytes, static_cast<std::size_t>(to - bytes)};
 }
 std::string_view TextBytes(std::string_view value, const DecodeContext& context) {
-    return context.Settings.ByteaHex && value.starts_with("\\x") ? HexBytes(value, context) : EscapedBytes(value, context);
+    return value.starts_with("\\x") ? HexBytes(value.substr(2), context) : EscapedBytes(value, context);
 }
 
 void StoreSlice(std::string_view value, Cell& cell, const DecodeContext&) { cell.SetSlice(value); }
@@ -263,8 +262,8 @@ double DayCount(std::int64_t daysSince2000, double timeOfDay) {
     const auto days = static_cast<double>(daysSince2000 + (DayOf2000 - DayOf1899));
     return days < 0 ? days - timeOfDay : days + timeOfDay;
 }
-bool IsInfiniteDate(std::int32_t days) { return days == PgDateInfinity || days == PgDateMinusInfinity; }
 
+bool IsInfiniteDate(std::int32_t days) { return days == PgDateInfinity || days == PgDateMinusInfinity; }
 
 std::int32_t BinaryDate(std::string_view value, const DecodeContext&) {
     const auto days = LoadWhole<std::int32_t>(value);
@@ -448,12 +447,12 @@ std::string_view TextGeometry(std::string_view value, const DecodeContext& conte
 }
 
 // Choosing
+
 struct Format {
     Decoder Binary, Text;
 };
 template <auto ReadBinary, auto ReadText, auto Store> constexpr Format For{&Decode<ReadBinary, Store>, &Decode<ReadText, Store>};
 template <auto Store> constexpr Format OnlyText{nullptr, &Decode<PlainText, Store>};
-
 
 // Texts have the same bytes in both formats but for a few types.
 template <auto Store> Format FormatOfText(std::uint32_t typeOid) {
@@ -537,6 +536,7 @@ static_assert(HoldForAll([](TDataType type) {
                   return FamilyOf(type) != PgFamily::Shape || std::ranges::count(Formats, type, &KnownFormat::Type) == 1;
               }),
               "a shape has no decoders");
+
 Format FindFormat(TDataType type, std::uint32_t typeOid) {
     const auto family = FamilyOf(type);
     if (family == PgFamily::Text) return FormatOfText<StoreSlice>(typeOid);
@@ -548,7 +548,6 @@ Format FindFormat(TDataType type, std::uint32_t typeOid) {
     }
     return {};
 }
-
 
 }  // namespace
 
