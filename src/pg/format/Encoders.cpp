@@ -126,44 +126,33 @@ std::int64_t ToCents(const Variant& value, int unit) {
 
 // Dates and times
 
-constexpr auto DateRule = "a date or time stamp takes a date, a date with a time of day, or a text";
-constexpr auto TimeRule = "a time takes a time of day, a time stamp or a text";
+// Old servers may count seconds as floats.
+void WriteTicks(ByteBuffer& out, std::int64_t ticks, const CodecSettings& settings) {
+    if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(ticks);
+    const double infinity = ticks > 0 ? HUGE_VAL : -HUGE_VAL;
+    out.AppendBE<double>(IsInfiniteTicks(ticks) ? infinity : static_cast<double>(ticks) / 1e6);
+}
 
-Moment ToMoment(const Variant& value, std::uint32_t typeOid) {
+void WriteMoment(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, const CodecSettings& settings) {
+    const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
     const auto moment = FindMoment(value, typeOid);
-    if (!moment) RaiseCannotConvert(typeOid == oidTime || typeOid == oidTimeTZ ? TimeRule : DateRule);
-    return *moment;
-}
+    if (!moment || !(moment->HasDate || isTime)) {
+    if (moment->IsInfinite()) return WriteTicks(out, moment->IsPositive() ? PgInfinity : PgMinusInfinity, settings);
 
-void WriteDate(ByteBuffer& out, const Moment& moment) {
-    if (!moment.HasDate) RaiseCannotConvert(DateRule);
-    if (moment.IsInfinite()) return out.AppendBE<std::int32_t>(moment.IsPositive() ? PgDateInfinity : PgDateMinusInfinity);
-    out.AppendBE<std::int32_t>(moment.Days);
-}
-
-void WriteTime(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
-    if (moment.IsInfinite()) RaiseCannotConvert("a time of day is not infinite");
-    const std::int32_t zone = zoned ? moment.ZoneOrLocal() : 0;
-    if (settings.IntegerDateTimes) {
-        out.AppendBE<std::int64_t>(moment.Ticks);
-    } else {
-        out.AppendBE<double>(static_cast<double>(moment.Ticks) / 1e6);
+        RaiseCannotConvert(isTime ? "a time takes a time of day, a time stamp or a text"
+                                  : "a date or time stamp takes a date, a date with a time of day, or a text");
     }
-    if (zoned) out.AppendBE<std::int32_t>(-zone);
-}
-
-void WriteTimeStamp(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
-    if (!moment.HasDate) RaiseCannotConvert(DateRule);
-    if (moment.IsInfinite()) {
-        if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(moment.IsPositive() ? PgInfinity : PgMinusInfinity);
-        return out.AppendBE<double>(moment.IsPositive() ? HUGE_VAL : -HUGE_VAL);
+    if (isTime && moment->IsInfinite()) RaiseCannotConvert("a time of day is not infinite");
+    if (typeOid == oidDate) {
+        const auto infinity = moment->IsPositive() ? PgDateInfinity : PgDateMinusInfinity;
+        return out.AppendBE<std::int32_t>(moment->IsInfinite() ? infinity : moment->Days);
     }
     constexpr std::int32_t endDays = 106'751'992;  // 294277-01-01, where 64 bits end, and all that the server knows
-    if (moment.Days >= endDays) RaiseOutOfRange();
-    const std::int64_t zone = zoned ? moment.ZoneOrLocal() : 0;
-    const std::int64_t ticks = moment.Days * PgDayTicks + moment.Ticks - zone * 1'000'000;
-    if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(ticks);
-    out.AppendBE<double>(static_cast<double>(ticks) / 1e6);
+    if (!isTime && moment->Days >= endDays) RaiseOutOfRange();
+    const bool isZoned = typeOid == oidTimeTZ || typeOid == oidTimeStampTZ;
+    const std::int64_t zone = isZoned ? moment->ZoneOrLocal() : 0;
+    WriteTicks(out, isTime ? moment->Ticks : moment->Days * PgDayTicks + moment->Ticks - zone * 1'000'000, settings);
+    if (typeOid == oidTimeTZ) out.AppendBE<std::int32_t>(static_cast<std::int32_t>(-zone));
 }
 
 void WriteInterval(ByteBuffer& out, const Variant& value, const CodecSettings& settings) {
@@ -255,13 +244,11 @@ void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
         case oidNumeric:
             return ToNumeric(value)->WriteWire(out);
         case oidDate:
-            return WriteDate(out, ToMoment(value, typeOid));
         case oidTime:
         case oidTimeTZ:
-            return WriteTime(out, ToMoment(value, typeOid), typeOid == oidTimeTZ, settings);
         case oidTimeStamp:
         case oidTimeStampTZ:
-            return WriteTimeStamp(out, ToMoment(value, typeOid), typeOid == oidTimeStampTZ, settings);
+            return WriteMoment(out, value, typeOid, settings);
         case oidInterval:
             return WriteInterval(out, value, settings);
         case oidUuid:
@@ -430,9 +417,7 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     }
     if (ObjectOf<TDBObject>(value)) return !SpellsMoney(value, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) {
-        if (typeOid == oidDate) return moment->HasDate;
-        const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
-        return moment->HasDate ? IsTimeStamp(typeOid) : isTime;
+        return moment->HasDate ? typeOid == oidDate || IsTimeStamp(typeOid) : typeOid == oidTime || typeOid == oidTimeTZ;
     }
     return true;
 }
