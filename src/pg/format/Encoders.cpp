@@ -41,10 +41,7 @@ template <class T> const T* ObjectOf(const Variant& value) {
     return object ? dynamic_cast<const T*>(object->Get()) : nullptr;
 }
 
-bool IsFractionKind(const Variant& value) {
-    const VarType type = value.Type();
-    return type == VarType::Single || type == VarType::Double || type == VarType::Currency || type == VarType::Bcd;
-}
+bool IsNumber(const Variant& value) { return value.IsWhole() || value.IsNumber() || value.Type() == VarType::Bcd; }
 
 const PgBuiltInType& TypeOf(std::uint32_t typeOid) {
     static constexpr PgBuiltInType userType{0};
@@ -59,7 +56,7 @@ bool IsTextType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBuiltI
 std::int64_t ToWholeNumber(const Variant& value) {
     if (value.IsWhole()) return value.ToInt64();
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsInt64();
-    if (!IsFractionKind(value)) RaiseCannotConvert("an integer takes a number or a text");
+    if (!IsNumber(value)) RaiseCannotConvert("an integer takes a number or a text");
     const long double number = value.ToExtended();
     if (std::trunc(number) != number) RaiseInvalid(SpellNumber(value), "is an invalid integer");
     return RoundToInt64(number);
@@ -67,20 +64,23 @@ std::int64_t ToWholeNumber(const Variant& value) {
 
 double ToFloat(const Variant& value) {
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsFloat();
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a float takes a number or a text");
+    if (!IsNumber(value)) RaiseCannotConvert("a float takes a number or a text");
     return value.ToDouble();
 }
 
-float ToSingle(const Variant& value) {
-    if (const float* single = value.Get<float>()) return *single;
-    const double number = ToFloat(value);
+bool FitsSingle(double number) {
     const auto single = static_cast<float>(number);
-    if ((std::isinf(single) && !std::isinf(number)) || (single == 0 && number != 0)) RaiseOutOfRange();
-    return single;
+    return std::isinf(single) == std::isinf(number) && (single == 0) == (number == 0);
+}
+
+float ToSingle(const Variant& value) {
+    const double number = ToFloat(value);
+    if (!FitsSingle(number)) RaiseOutOfRange();
+    return static_cast<float>(number);
 }
 
 bool ToBoolean(const Variant& value) {
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a boolean takes a bool, a number or a text");
+    if (!IsNumber(value)) RaiseCannotConvert("a boolean takes a bool, a number or a text");
     return value.ToBool();
 }
 
@@ -88,7 +88,7 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
     if (const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>()) {
         if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
     }
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a numeric takes a number or a text");
+    if (!IsNumber(value)) RaiseCannotConvert("a numeric takes a number or a text");
     return New<TPgNumeric>(value.Get<float>() ? value.ToText() : SpellNumber(value));
 }
 
@@ -101,11 +101,7 @@ bool IsNextToHalf(long double cents) {
 }
 
 std::int64_t ToCents(const Variant& value, int unit) {
-    if (value.IsWhole()) {
-        std::int64_t cents = 0;
-        if (__builtin_mul_overflow(value.ToInt64(), unit, &cents)) RaiseOutOfRange();
-        return cents;
-    }
+    if (value.IsWhole()) return RoundToInt64(static_cast<long double>(value.ToInt64()) * unit);
     if (const Currency* currency = value.Get<Currency>()) {
         return std::llround(static_cast<long double>(currency->Units) * unit / 10000);
     }
@@ -114,14 +110,10 @@ std::int64_t ToCents(const Variant& value, int unit) {
         if (!IsNextToHalf(exact)) return RoundToInt64(std::round(exact));
     }
     const auto numeric = ToNumeric(value);
-    const std::int64_t whole = numeric->TruncateToInt64();
+    const long double whole = numeric->TruncateToInt64();
     const auto next = static_cast<std::size_t>(numeric->Weight + 1);
     const int rest = next < numeric->Digits.size() ? (numeric->Digits[next] * unit + 5000) / 10000 : 0;
-    std::int64_t cents = 0;
-    if (__builtin_mul_overflow(whole, unit, &cents) ||
-        __builtin_add_overflow(cents, numeric->Sign == TPgNumeric::Negative ? -rest : rest, &cents))
-        RaiseOutOfRange();
-    return cents;
+    return RoundToInt64(whole * unit + (numeric->Sign == TPgNumeric::Negative ? -rest : rest));
 }
 
 // Dates and times
@@ -195,26 +187,8 @@ void WriteBits(ByteBuffer& out, const Variant& value) {
 
 // Whose texts become other values here.
 bool IsReadHere(std::uint32_t typeOid) {
-    switch (typeOid) {
-        case oidInt2:
-        case oidInt4:
-        case oidInt8:
-        case oidOid:
-        case oidFloat4:
-        case oidFloat8:
-        case oidBool:
-        case oidMoney:
-        case oidNumeric:
-        case oidDate:
-        case oidTime:
-        case oidTimeTZ:
-        case oidTimeStamp:
-        case oidTimeStampTZ:
-        case oidInterval:
-            return true;
-        default:
-            return false;
-    }
+    const auto use = TypeOf(typeOid).Binary;
+    return use == PgBuiltInType::BinaryUnlessText || use == PgBuiltInType::BinaryObjects;
 }
 
 void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, const CodecSettings& settings) {
@@ -343,10 +317,7 @@ bool IsServerSpelling(std::uint32_t typeOid, std::string_view text, bool isStore
 // Else the value is refused here, at each run.
 bool FitsNumberType(std::uint32_t typeOid, const Variant& value) {
     const auto* real = value.Get<double>();
-    if (real && typeOid == oidFloat4) {
-        const auto single = static_cast<float>(*real);
-        return std::isinf(single) == std::isinf(*real) && (single == 0) == (*real == 0);
-    }
+    if (real && typeOid == oidFloat4) return FitsSingle(*real);
     if (real && IsIntegerType(typeOid))
         return std::fabs(*real) < 1e18 && FitsNumberType(typeOid, static_cast<std::int64_t>(*real));
     const auto* number = value.Get<std::int64_t>();
@@ -401,7 +372,7 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     // How a value is spelled depends on the type, unless the type is of the value's own kind.
     if (value.Get<bool>()) return typeOid == oidBool;
     // A column that holds integers by now would refuse the text of a fraction that it is compared with.
-    const bool isNumber = value.IsWhole() || IsFractionKind(value) || ObjectOf<TPgNumeric>(value);
+    const bool isNumber = IsNumber(value) || ObjectOf<TPgNumeric>(value);
     if (isNumber) return FitsNumberType(typeOid, value) || (IsTextType(typeOid) && (isStored || value.IsWhole()));
     if (const Bytes* bytes = value.Get<Bytes>()) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
@@ -503,7 +474,7 @@ std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32
     if (value.IsNull()) return "null";
     if (typeOid == 0) typeOid = value.Get<Bytes>() ? oidBytea : value.Get<bool>() ? oidBool : PgTypeOid{};
     // A text would be read as the session writes money, when it is some.
-    const bool isNumber = typeOid == 0 && (IsFractionKind(value) || value.IsWhole() || ObjectOf<TPgNumeric>(value));
+    const bool isNumber = typeOid == 0 && (IsNumber(value) || ObjectOf<TPgNumeric>(value));
     const std::string text = ValueToText(value, typeOid, settings);
     if (isNumber && text.find_first_of("NI") == std::string::npos && text != "-0") {  // which would be the integer 0
         return text.starts_with('-') ? "(" + text + ")" : text;  // after another "-" it would begin a comment
