@@ -129,8 +129,6 @@ void WriteMoment(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
     const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
     const auto moment = FindMoment(value, typeOid);
     if (!moment || !(moment->HasDate || isTime)) {
-    if (moment->IsInfinite()) return WriteTicks(out, moment->IsPositive() ? PgInfinity : PgMinusInfinity, settings);
-
         RaiseCannotConvert(isTime ? "a time takes a time of day, a time stamp or a text"
                                   : "a date or time stamp takes a date, a date with a time of day, or a text");
     }
@@ -139,6 +137,8 @@ void WriteMoment(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
         const auto infinity = moment->IsPositive() ? PgDateInfinity : PgDateMinusInfinity;
         return out.AppendBE<std::int32_t>(moment->IsInfinite() ? infinity : moment->Days);
     }
+    if (moment->IsInfinite()) return WriteTicks(out, moment->IsPositive() ? PgInfinity : PgMinusInfinity, settings);
+
     constexpr std::int32_t endDays = 106'751'992;  // 294277-01-01, where 64 bits end, and all that the server knows
     if (!isTime && moment->Days >= endDays) RaiseOutOfRange();
     const bool isZoned = typeOid == oidTimeTZ || typeOid == oidTimeStampTZ;
@@ -258,8 +258,7 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
 
 // Of an array whose elements have a type of the user's own.
 char FindSeparator(const TPgArray& array) {
-    for (int i = 1; i <= array.GetCount(); ++i) {
-        const auto& element = array.GetItem(i);
+    for (const auto& element : array.GetItems()) {
         if (ObjectOf<TPgGisGeometry>(element)) return ':';
         if (!element.IsText() || EqualsNoCase(element.ToText(), "NULL")) continue;
         try {
@@ -283,19 +282,17 @@ std::string ArrayToText(const TPgArray& array, std::uint32_t typeOid, const Code
     return array.JoinTexts(spell, IsTextType(typeOid) ? array.GetSeparator() : FindSeparator(array));
 }
 
-constexpr auto OtherType = "the value is of another type";
-
 // An object stands for its own type alone, or gives a text. A number can be more.
-void CheckIsOfType(const TVkSharedObject& object, std::uint32_t typeOid) {
-    if (dynamic_cast<const TPgNumeric*>(&object) || IsTextType(typeOid) || typeOid == 0) return;
+bool StandsFor(const TVkSharedObject& object, std::uint32_t typeOid) {
+    if (dynamic_cast<const TPgNumeric*>(&object) || IsTextType(typeOid) || typeOid == 0) return true;
     if (const auto* row = dynamic_cast<const TDBObject*>(&object)) {
-        if (row->GetObjectType().OID != 0 && row->GetObjectType().OID != typeOid) RaiseCannotConvert(OtherType);
-    } else if (const auto* type = FindBuiltInType(typeOid)) {
-        const auto own = NewValueObject(type->DataType);
-        if (!own || typeid(*own) != typeid(object)) RaiseCannotConvert(OtherType);
-    } else if (dynamic_cast<const TPgInterval*>(&object) || dynamic_cast<const TPgGeometric*>(&object)) {
-        RaiseCannotConvert(OtherType);
+        return row->GetObjectType().OID == 0 || row->GetObjectType().OID == typeOid;
     }
+    if (const auto* type = FindBuiltInType(typeOid)) {
+        const auto own = NewValueObject(type->DataType);
+        return own && typeid(*own) == typeid(object);
+    }
+    return !dynamic_cast<const TPgInterval*>(&object) && !dynamic_cast<const TPgGeometric*>(&object);
 }
 
 // Whether the text comes out the same when the server has read it as a value of the type and casts that value.
@@ -379,12 +376,9 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     }
     if (value.IsText()) return IsServerSpelling(typeOid, value.ToText(), isStored);
     if (const auto* array = ObjectOf<TPgArray>(value)) {
-        const auto elementOid = FindElementType(typeOid);
-        for (int i = 1; i <= array->GetCount(); ++i) {
-            const auto& element = array->GetItem(i);
-            if (!element.IsText() && !element.IsNull() && !FitsAnyType(elementOid, element, isStored)) return false;
-        }
-        return true;
+        return std::ranges::all_of(array->GetItems(), [=, elementOid = FindElementType(typeOid)](const Variant& element) {
+            return element.IsText() || element.IsNull() || FitsAnyType(elementOid, element, isStored);
+        });
     }
     if (ObjectOf<TDBObject>(value)) return !SpellsMoney(value, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) {
@@ -440,7 +434,8 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? SpellNumber(value) : BoolToText(*flag, typeOid);
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) return SpellMoment(*moment, typeOid);
-    if (const auto* object = ObjectOf<TVkSharedObject>(value)) CheckIsOfType(*object, typeOid);
+    const auto* object = ObjectOf<TVkSharedObject>(value);
+    if (object && !StandsFor(*object, typeOid)) RaiseCannotConvert("the value is of another type");
     if (const auto* array = ObjectOf<TPgArray>(value)) return ArrayToText(*array, typeOid, settings);
     if (const auto* row = ObjectOf<TDBObject>(value)) {
         return row->JoinTexts([&](const Variant& member, std::uint32_t type) { return ValueToText(member, type, settings); });
@@ -453,12 +448,9 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
 bool SpellsMoney(const Variant& value, std::uint32_t typeOid) {
     if (value.IsNull() || value.IsText()) return false;
     if (const auto* array = ObjectOf<TPgArray>(value)) {
-        const auto elementOid = array->GetCount() > 0 ? FindElementType(typeOid) : 0;
-        for (int i = 1; i <= array->GetCount(); ++i) {
-            const auto& element = array->GetItem(i);
-            if (SpellsMoney(element, ObjectOf<TPgArray>(element) ? typeOid : elementOid)) return true;
-        }
-        return false;
+        return std::ranges::any_of(array->GetItems(), [=, elementOid = FindElementType(typeOid)](const Variant& element) {
+            return SpellsMoney(element, ObjectOf<TPgArray>(element) ? typeOid : elementOid);
+        });
     }
     const auto* row = ObjectOf<TDBObject>(value);
     if (!row) return typeOid == oidMoney;
@@ -481,19 +473,13 @@ std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32
     }
 
     std::string literal = "'";
-    bool isEscaped = false;
-    for (char c : text) {
-        const std::string_view escape = c == '\''                   ? "''"
-                                        : c == '\\'                 ? "\\\\"
-                                        : c == '\0'                 ? "\\000"
-                                        : c == '$' && insideDollars ? "\\044"
-                                                                    : "";
-        isEscaped = isEscaped || !escape.empty();
-        if (escape.empty()) {
-            literal += c;
-        } else {
-            literal += escape;
-        }
+    for (const char& c : text) {
+        literal += c == '\''                   ? "''"
+                   : c == '\\'                 ? "\\\\"
+                   : c == '\0'                 ? "\\000"
+                   : c == '$' && insideDollars ? "\\044"
+                                               : std::string_view(&c, 1);
     }
+    const bool isEscaped = literal.size() > 1 + text.size();
     return (isEscaped ? "E" : "") + literal + "'";
 }
