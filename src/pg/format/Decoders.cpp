@@ -20,7 +20,6 @@
 #include "pg/values/TypeCodes.h"
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
-#include "runtime/Number.h"
 #include "runtime/Text.h"
 
 namespace {

@@ -354,15 +354,13 @@ void TPgSQLTypes::SetNumericType(PgFieldType& field, const PgFieldOptions& optio
 PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options) const {
     const PgTypeModifier modifier = DecodeTypeModifier(oid, typeModifier);
     const PgBuiltInType type = Identify(oid);
-    PgFieldType field;
-    field.SubDataType = type.DataType;
-    field.Length = modifier.Length;
-    field.Scale = modifier.Scale;
-    field.Fixed = oid == oidBpChar;
-    field.DatabaseType = type.DatabaseType;
-    field.WireType = type.Oid;
-
-    field.DataType = GetStorageType(type.DataType, options);
+    PgFieldType field{.DataType = GetStorageType(type.DataType, options),
+                      .SubDataType = type.DataType,
+                      .Length = modifier.Length,
+                      .Scale = modifier.Scale,
+                      .Fixed = oid == oidBpChar,
+                      .DatabaseType = type.DatabaseType,
+                      .WireType = type.Oid};
     if (field.DataType == dtPgNumeric) SetNumericType(field, options);
     SetStringType(field, options);
     // The server's text, whatever the type. The padding of char(n) is no part of it.
