@@ -8,7 +8,6 @@
 #include "data/convert/ConvertCopy.h"
 #include "data/convert/ConvertGuid.h"
 #include "data/convert/ConvertMoment.h"
-#include "data/convert/ConvertNumber.h"
 #include "pg/format/Converters.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/format/ValueObject.h"

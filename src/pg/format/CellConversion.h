@@ -6,6 +6,7 @@
 
 #include "data/RecordStorage.h"
 #include "data/convert/ConvertInfo.h"
+#include "data/convert/ConvertNumber.h"
 #include "data/convert/MapRules.h"
 #include "pg/format/FieldDesc.h"
 #include "pg/values/TimeStamp.h"
@@ -20,6 +21,7 @@ const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& o
 constexpr bool IsSliceType(TDataType type) {  // texts and bytes
     return (type >= dtString && type <= dtFixedWideChar) || (type >= dtBytes && type <= dtWideMemo);
 }
+constexpr bool IsMoment(TDataType type) { return IsMomentType(type) || FamilyOf(type) == PgFamily::ServerMoment; }
 
 // What the description of the column says when the rule gives no length.
 int MappedLength(const TPgSQLFieldDesc& field, TDataType wanted);

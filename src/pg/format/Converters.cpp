@@ -75,78 +75,68 @@ template <TDataType Type, TDataType... Texts> void AddTexts(TConverterManager& m
     }
 }
 
-// The types that a rule may ask for, and what the column is read as.
-constexpr TFetchConverter FetchConverters[] = {
-    {dbCharacter, {}, dtString, dtString},
-    {dbCharacter, {}, dtFixedChar, dtString},
-    {dbCharacter, {}, dtWideString, dtWideString},
-    {dbCharacter, {}, dtFixedWideChar, dtWideString},
-    {dbCharacterVarying, {0, 0}, dtString, dtMemo},  // without a length
-    {dbCharacterVarying, {0, 0}, dtWideString, dtWideMemo},
-    {dbCharacterVarying, {}, dtString, dtString},
-    {dbCharacterVarying, {}, dtWideString, dtWideString},
-    {dbText, {}, dtMemo, dtMemo},
-    {dbText, {}, dtWideMemo, dtWideMemo},
-    {dbText, {}, dtString, dtMemo},
-    {dbText, {}, dtWideString, dtWideMemo},
-    {dbBytea, {}, dtMemo, dtMemo},
-    {dbBytea, {}, dtWideMemo, dtWideMemo},
-    {dbBytea, {}, dtString, dtMemo},
-    {dbBytea, {}, dtWideString, dtWideMemo},
-    {dbReal, {}, dtSingle, dtSingle},
-    {dbNumeric, {}, dtString, dtPgNumeric},
-    {dbNumeric, {}, dtWideString, dtPgNumeric},
-    {dbNumeric, {}, dtFloat, dtFloat},
-    {dbNumeric, {}, dtCurrency, dtFloat},
-    {dbNumeric, {}, dtBCD, dtBCD},
-    {dbNumeric, {}, dtFMTBCD, dtFMTBCD},
-    {dbDate, {}, dtDate, dtDate},
-    {dbDate, {}, dtDateTime, dtDate},
-    {dbDate, {}, dtSQLTimeStamp, dtDate},
-    {dbDate, {}, dtPgDate, dtPgDate},
-    {dbTime, {}, dtTime, dtTime},
-    {dbTime, {}, dtDateTime, dtTime},
-    {dbTime, {}, dtSQLTimeStamp, dtSQLTimeStamp},
-    {dbTime, {}, dtPgTime, dtPgTime},
-    {dbTime, {}, dtPgTimeTZ, dtPgTime},
-    {dbTimeTZ, {}, dtTime, dtTime},
-    {dbTimeTZ, {}, dtDateTime, dtTime},
-    {dbTimeTZ, {}, dtSQLTimeStamp, dtSQLTimeStamp},
-    {dbTimeTZ, {}, dtPgTimeTZ, dtPgTimeTZ},
-    {dbTimeTZ, {}, dtPgTime, dtPgTimeTZ},
-    {dbTimeStamp, {}, dtTime, dtDateTime},
-    {dbTimeStamp, {}, dtDate, dtDateTime},
-    {dbTimeStamp, {}, dtDateTime, dtDateTime},
-    {dbTimeStamp, {}, dtSQLTimeStamp, dtSQLTimeStamp},
-    {dbTimeStamp, {}, dtPgTimeStamp, dtPgTimeStamp},
-    {dbTimeStamp, {}, dtPgTimeStampTZ, dtPgTimeStamp},
-    {dbTimeStampTZ, {}, dtTime, dtDateTime},
-    {dbTimeStampTZ, {}, dtDate, dtDateTime},
-    {dbTimeStampTZ, {}, dtDateTime, dtDateTime},
-    {dbTimeStampTZ, {}, dtSQLTimeStamp, dtSQLTimeStamp},
-    {dbTimeStampTZ, {}, dtPgTimeStampTZ, dtPgTimeStampTZ},
-    {dbTimeStampTZ, {}, dtPgTimeStamp, dtPgTimeStampTZ},
+template <TDataType... Types> void AddPlainTexts(TConverterManager& manager) {
+    (AddTexts<Types, dtString, dtWideString>(manager), ...);
+}
+
+// What a column is read as for the types that a rule may ask for.
+struct ColumnForm {
+    PgDatabaseType Column;
+    TDataType Stored;
+    std::vector<TDataType> Wanted;
+    DBTypeRange Range{};
 };
+
+void AddColumnForms(TConverterManager& manager) {
+    const std::vector integers{dtInt8, dtUInt8, dtInt16, dtUInt16, dtInt32, dtUInt32, dtInt64};
+    const ColumnForm forms[] = {
+        {dbCharacter, dtString, {dtString, dtFixedChar}},
+        {dbCharacter, dtWideString, {dtWideString, dtFixedWideChar}},
+        {dbCharacterVarying, dtMemo, {dtString}, {0, 0}},  // without a length
+        {dbCharacterVarying, dtWideMemo, {dtWideString}, {0, 0}},
+        {dbCharacterVarying, dtString, {dtString}},
+        {dbCharacterVarying, dtWideString, {dtWideString}},
+        {dbText, dtMemo, {dtMemo, dtString}},
+        {dbText, dtWideMemo, {dtWideMemo, dtWideString}},
+        {dbBytea, dtMemo, {dtMemo, dtString}},
+        {dbBytea, dtWideMemo, {dtWideMemo, dtWideString}},
+        {dbReal, dtSingle, {dtSingle}},
+        {dbNumeric, dtPgNumeric, {dtString, dtWideString}},
+        {dbNumeric, dtFloat, {dtFloat, dtCurrency}},
+        {dbNumeric, dtBCD, {dtBCD}},
+        {dbNumeric, dtFMTBCD, {dtFMTBCD}},
+        {dbNumeric, dtInt16, integers, {1, 4, 0, 0}},
+        {dbNumeric, dtInt32, integers, {5, 9, 0, 0}},
+        {dbNumeric, dtInt64, integers, {10, -1, 0, 0}},
+        {dbDate, dtDate, {dtDate, dtDateTime, dtSQLTimeStamp}},
+        {dbDate, dtPgDate, {dtPgDate}},
+        {dbTime, dtTime, {dtTime, dtDateTime}},
+        {dbTime, dtSQLTimeStamp, {dtSQLTimeStamp}},
+        {dbTime, dtPgTime, {dtPgTime, dtPgTimeTZ}},
+        {dbTimeTZ, dtTime, {dtTime, dtDateTime}},
+        {dbTimeTZ, dtSQLTimeStamp, {dtSQLTimeStamp}},
+        {dbTimeTZ, dtPgTimeTZ, {dtPgTimeTZ, dtPgTime}},
+        {dbTimeStamp, dtDateTime, {dtTime, dtDate, dtDateTime}},
+        {dbTimeStamp, dtSQLTimeStamp, {dtSQLTimeStamp}},
+        {dbTimeStamp, dtPgTimeStamp, {dtPgTimeStamp, dtPgTimeStampTZ}},
+        {dbTimeStampTZ, dtDateTime, {dtTime, dtDate, dtDateTime}},
+        {dbTimeStampTZ, dtSQLTimeStamp, {dtSQLTimeStamp}},
+        {dbTimeStampTZ, dtPgTimeStampTZ, {dtPgTimeStampTZ, dtPgTimeStamp}},
+    };
+    for (const auto& form : forms) {
+        for (const auto type : form.Wanted) manager.AddFetchConverter({form.Column, form.Range, type, form.Stored});
+    }
+}
 
 TConverterManager MakeConverters() {
     TConverterManager manager;
     AddNumbers(manager, std::make_integer_sequence<int, dtBoolean - dtInt8 + 1>());
-    AddTexts<dtPgNumeric, dtString, dtWideString>(manager);
-    AddTexts<dtPgDate, dtString, dtWideString>(manager);
-    AddTexts<dtPgTime, dtString, dtWideString>(manager);
-    AddTexts<dtPgTimeTZ, dtString, dtWideString>(manager);
-    AddTexts<dtPgTimeStamp, dtString, dtWideString>(manager);
-    AddTexts<dtPgTimeStampTZ, dtString, dtWideString>(manager);
+    AddPlainTexts<dtPgNumeric, dtPgDate, dtPgTime, dtPgTimeTZ, dtPgTimeStamp, dtPgTimeStampTZ>(manager);
     AddTexts<dtPgGeometry, dtString, dtHeapString, dtWideString, dtHeapWideString, dtBytes, dtBytesRef, dtVarBytes,
              dtHeapVarBytes>(manager);
     AddTexts<dtPgGeometry, dtVariant, dtMemo, dtWideMemo, dtBlob>(manager, nullptr);
 
-    for (const auto& converter : FetchConverters) manager.AddFetchConverter(converter);
-    for (const auto type : {dtInt8, dtUInt8, dtInt16, dtUInt16, dtInt32, dtUInt32, dtInt64}) {
-        manager.AddFetchConverter({dbNumeric, {1, 4, 0, 0}, type, dtInt16});
-        manager.AddFetchConverter({dbNumeric, {5, 9, 0, 0}, type, dtInt32});
-        manager.AddFetchConverter({dbNumeric, {10, -1, 0, 0}, type, dtInt64});
-    }
+    AddColumnForms(manager);
     return manager;
 }
 

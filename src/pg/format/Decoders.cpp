@@ -20,7 +20,6 @@
 #include "pg/values/TypeCodes.h"
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
-#include "runtime/Number.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -29,10 +28,6 @@ namespace {
 // decoder is chosen, so the compiler makes one straight function of them.
 template <auto Read, auto Store> void Decode(std::string_view value, Cell& cell, const DecodeContext& context) {
     Store(Read(value, context), cell, context);
-}
-
-template <auto ReadBinary, auto ReadText, auto Store> Decoder ForFormat(bool binary) {
-    return binary ? &Decode<ReadBinary, Store> : &Decode<ReadText, Store>;
 }
 
 [[noreturn]] void RaiseMalformed() { throw EConvertError("The server sent a malformed value"); }
@@ -58,6 +53,11 @@ template <class T> T ParseWhole(std::string_view value) {
 
 std::string_view KeepBytes(const ByteBuffer& bytes, const DecodeContext& context) {
     return context.Memory.Copy(AsText(bytes.Data()));
+}
+template <class Value> std::string_view WireOf(const Value& value, const DecodeContext& context) {
+    ByteBuffer wire;
+    value.WriteWire(wire);
+    return KeepBytes(wire, context);
 }
 
 // Integers, floats, booleans
@@ -132,20 +132,16 @@ std::string_view NumericWire(std::string_view value, const DecodeContext& contex
     if (value.size() < 8 || value.size() != 8 + std::size_t{LoadBE<std::uint16_t>(value.data())} * 2) RaiseMalformed();
     if (LoadBE<std::uint16_t>(value.data() + 4) <= TPgNumeric::Negative) [[likely]]
         return value;
-    ByteBuffer wire;  // without the scale that the server gives infinity
     TPgNumeric numeric;
     numeric.ReadWire(value);
-    numeric.WriteWire(wire);
-    return KeepBytes(wire, context);
+    return WireOf(numeric, context);  // without the scale that the server gives infinity
 }
 std::string_view NumericWireOfText(std::string_view value, const DecodeContext& context) {
     TPgNumeric numeric(value);
     const auto zeros = std::ranges::find_if(numeric.Digits, std::identity()) - numeric.Digits.begin();  // the server sends none
     numeric.Digits.erase(numeric.Digits.begin(), numeric.Digits.begin() + zeros);
     numeric.Weight -= static_cast<std::int32_t>(zeros);
-    ByteBuffer wire;
-    numeric.WriteWire(wire);
-    return KeepBytes(wire, context);
+    return WireOf(numeric, context);
 }
 
 // Texts and bytes
@@ -208,7 +204,6 @@ std::string_view TextGuid(std::string_view value, const DecodeContext& context) 
 std::string_view RawBytes(std::string_view value, const DecodeContext&) { return value; }
 
 std::string_view HexBytes(std::string_view value, const DecodeContext& context) {
-    value.remove_prefix(std::min<std::size_t>(value.size(), 2));
     char* bytes = context.Memory.Allocate(value.size() / 2);
     const std::size_t count = DecodeHex(value, {reinterpret_cast<std::byte*>(bytes), value.size() / 2});
     if (count * 2 != value.size()) RaiseMalformed();
@@ -235,7 +230,7 @@ std::string_view EscapedBytes(std::string_view value, const DecodeContext& conte
     return {bytes, static_cast<std::size_t>(to - bytes)};
 }
 std::string_view TextBytes(std::string_view value, const DecodeContext& context) {
-    return context.Settings.ByteaHex && value.starts_with("\\x") ? HexBytes(value, context) : EscapedBytes(value, context);
+    return value.starts_with("\\x") ? HexBytes(value.substr(2), context) : EscapedBytes(value, context);
 }
 
 void StoreSlice(std::string_view value, Cell& cell, const DecodeContext&) { cell.SetSlice(value); }
@@ -267,10 +262,11 @@ double DayCount(std::int64_t daysSince2000, double timeOfDay) {
     return days < 0 ? days - timeOfDay : days + timeOfDay;
 }
 
+bool IsInfiniteDate(std::int32_t days) { return days == PgDateInfinity || days == PgDateMinusInfinity; }
+
 std::int32_t BinaryDate(std::string_view value, const DecodeContext&) {
     const auto days = LoadWhole<std::int32_t>(value);
-    const bool isInfinite = days == PgDateInfinity || days == PgDateMinusInfinity;
-    if (!isInfinite && (days < MinDays || days > MaxDays)) [[unlikely]]
+    if (!IsInfiniteDate(days) && (days < MinDays || days > MaxDays)) [[unlikely]]
         RaiseMalformed();
     return days;
 }
@@ -279,15 +275,13 @@ std::int32_t TextDate(std::string_view value, const DecodeContext& context) {
 }
 
 void StoreDate(std::int32_t days, Cell& cell, const DecodeContext&) {
-    if (days == PgDateInfinity || days == PgDateMinusInfinity) [[unlikely]] {
+    if (IsInfiniteDate(days)) [[unlikely]]
         return cell.SetInteger(days > 0 ? PgInfinity : PgMinusInfinity);
-    }
     cell.SetInteger(std::int64_t{days} + DayOf2000);
 }
 void StoreDateNumber(std::int32_t days, Cell& cell, const DecodeContext&) {
-    constexpr double infinity = std::numeric_limits<double>::infinity();
-    const bool isInfinite = days == PgDateInfinity || days == PgDateMinusInfinity;
-    cell.SetNumber(isInfinite ? (days > 0 ? infinity : -infinity) : DayCount(days, 0));
+    if (IsInfiniteDate(days)) return cell.SetNumber(days > 0 ? HUGE_VAL : -HUGE_VAL);
+    cell.SetNumber(DayCount(days, 0));
 }
 
 struct TimeOfDay {
@@ -295,22 +289,13 @@ struct TimeOfDay {
     std::optional<std::int32_t> Zone;  // seconds east
 };
 
-std::int64_t LoadTimeOfDay(const char* from, const CodecSettings& settings) {
-    const std::int64_t ticks = LoadTicks(from, settings);
-    if (ticks < 0 || ticks > PgDayTicks) [[unlikely]]
+template <bool Zoned> TimeOfDay BinaryTime(std::string_view value, const DecodeContext& context) {
+    CheckSize(value, Zoned ? 12 : 8);
+    const std::int64_t ticks = LoadTicks(value.data(), context.Settings);
+    const auto west = Zoned ? LoadBE<std::int32_t>(value.data() + 8) : 0;
+    if (ticks < 0 || ticks > PgDayTicks || west <= -86400 || west >= 86400) [[unlikely]]
         RaiseMalformed();
-    return ticks;
-}
-TimeOfDay BinaryTime(std::string_view value, const DecodeContext& context) {
-    CheckSize(value, 8);
-    return {LoadTimeOfDay(value.data(), context.Settings), std::nullopt};
-}
-TimeOfDay BinaryTimeTZ(std::string_view value, const DecodeContext& context) {
-    CheckSize(value, 12);
-    const auto west = LoadBE<std::int32_t>(value.data() + 8);
-    if (west <= -86400 || west >= 86400) [[unlikely]]
-        RaiseMalformed();
-    return {LoadTimeOfDay(value.data(), context.Settings), -west};
+    return {ticks, Zoned ? std::optional(-west) : std::nullopt};
 }
 TimeOfDay TextTime(std::string_view value, const DecodeContext& context) {
     const ParsedTimeStamp parsed = ParseTime(value, context.Settings.DateStyle, context.Settings.DateOrder);
@@ -397,22 +382,17 @@ void StoreTimeAsTimeStamp(TimeOfDay time, Cell& cell, const DecodeContext& conte
     cell.Integer = PackTicks(cell.Integer);
 }
 
-std::string_view IntervalWire(const TPgInterval& interval, const DecodeContext& context) {
-    ByteBuffer wire;
-    interval.WriteWire(wire);
-    return KeepBytes(wire, context);
-}
 std::string_view BinaryInterval(std::string_view value, const DecodeContext& context) {
     CheckSize(value, 16);
     if (context.Settings.IntegerDateTimes) return value;
     const TPgInterval interval(LoadBE<std::int32_t>(value.data() + 12), LoadBE<std::int32_t>(value.data() + 8),
                                LoadBE<double>(value.data()));
-    return IntervalWire(interval, context);
+    return WireOf(interval, context);
 }
 std::string_view TextInterval(std::string_view value, const DecodeContext& context) {
     TPgInterval interval;
     interval.ReadServerText(value);
-    return IntervalWire(interval, context);
+    return WireOf(interval, context);
 }
 
 // Geometric values: floats in a row
@@ -467,22 +447,28 @@ std::string_view TextGeometry(std::string_view value, const DecodeContext& conte
 
 // Choosing
 
+struct Format {
+    Decoder Binary, Text;
+};
+template <auto ReadBinary, auto ReadText, auto Store> constexpr Format For{&Decode<ReadBinary, Store>, &Decode<ReadText, Store>};
+template <auto Store> constexpr Format OnlyText{nullptr, &Decode<PlainText, Store>};
+
 // Texts have the same bytes in both formats but for a few types.
-template <auto Store> Decoder FindTextDecoder(std::uint32_t typeOid, bool binary) {
+template <auto Store> Format FormatOfText(std::uint32_t typeOid) {
     switch (typeOid) {
         case oidBpChar:
-            return &Decode<FixedText, Store>;
+            return For<FixedText, FixedText, Store>;
         case oidBytea:
-            return ForFormat<RawBytes, TextBytes, Store>(binary);
+            return For<RawBytes, TextBytes, Store>;
         case oidChar:
-            return ForFormat<CharText, PlainText, Store>(binary);
+            return For<CharText, PlainText, Store>;
         case oidJsonb:
-            return ForFormat<JsonbText, PlainText, Store>(binary);
+            return For<JsonbText, PlainText, Store>;
         case oidBit:
         case oidVarBit:
-            return ForFormat<BitText, PlainText, Store>(binary);
+            return For<BitText, PlainText, Store>;
         case oidUuid:
-            return ForFormat<UuidText<false>, PlainText, Store>(binary);
+            return For<UuidText<false>, PlainText, Store>;
         case oidText:
         case oidVarChar:
         case oidName:
@@ -490,135 +476,81 @@ template <auto Store> Decoder FindTextDecoder(std::uint32_t typeOid, bool binary
         case oidUnknown:
         case oidRefCursor:
         case oidVoid:
-            return &Decode<PlainText, Store>;
+            return For<PlainText, PlainText, Store>;
         default:  // oidXml, too: in binary form the server writes the client's encoding in front
-            return binary ? nullptr : &Decode<PlainText, Store>;
+            return OnlyText<Store>;
     }
 }
 
-Decoder FindIntegerDecoder(std::uint32_t typeOid, bool binary) {
-    switch (typeOid) {
-        case oidInt2:
-            return ForFormat<BinaryInteger<std::int16_t>, TextInteger, StoreInteger>(binary);
-        case oidInt4:
-            return ForFormat<BinaryInteger<std::int32_t>, TextInteger, StoreInteger>(binary);
-        case oidInt8:
-            return ForFormat<BinaryInteger<std::int64_t>, TextInteger, StoreInteger>(binary);
-        case oidOid:
-            return ForFormat<BinaryInteger<std::uint32_t>, TextInteger, StoreInteger>(binary);
-        default:
-            return nullptr;
-    }
-}
-
-// The same for every type that shows numbers.
-Decoder NumericDecoder(bool binary) { return ForFormat<NumericWire, NumericWireOfText, StoreSlice>(binary); }
-
-Decoder FindFloatDecoder(std::uint32_t typeOid, bool binary) {
-    switch (typeOid) {
-        case oidFloat4:
-            return ForFormat<BinaryFloat4, TextFloat, StoreNumber>(binary);
-        case oidFloat8:
-            return ForFormat<BinaryFloat8, TextFloat, StoreNumber>(binary);
-        case oidMoney:
-            return ForFormat<BinaryMoney, TextMoney, StoreMoney>(binary);
-        case oidNumeric:
-            return NumericDecoder(binary);
-        default:
-            return nullptr;
-    }
-}
-
-template <auto StoreDateValue> Decoder FindDateDecoder(std::uint32_t typeOid, bool binary) {
-    return typeOid == oidDate ? ForFormat<BinaryDate, TextDate, StoreDateValue>(binary) : nullptr;
-}
-
-template <auto StoreTimeValue> Decoder FindTimeDecoder(std::uint32_t typeOid, bool binary) {
-    if (typeOid == oidTime) return ForFormat<BinaryTime, TextTime, StoreTimeValue>(binary);
-    return typeOid == oidTimeTZ ? ForFormat<BinaryTimeTZ, TextTime, StoreTimeValue>(binary) : nullptr;
-}
-
-template <auto StorePlain, auto StoreZoned> Decoder FindTimeStampDecoder(std::uint32_t typeOid, bool binary) {
-    if (typeOid == oidTimeStamp) return ForFormat<BinaryTimeStamp, TextTimeStamp, StorePlain>(binary);
-    return typeOid == oidTimeStampTZ ? ForFormat<BinaryTimeStamp, TextTimeStamp, StoreZoned>(binary) : nullptr;
-}
-
-// The dates and times of the common types, then the server's own.
-Decoder FindMomentDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
-    switch (std::uint16_t{type}) {
-        case dtDate:
-            return FindDateDecoder<StoreDateNumber>(typeOid, binary);
-        case dtTime:
-            return FindTimeDecoder<StoreTimeNumber>(typeOid, binary);
-        case dtDateTime:
-            return FindTimeStampDecoder<StoreDateTime<false>, StoreDateTime<true>>(typeOid, binary);
-        case dtSQLTimeStamp:
-            if (const Decoder decoder = FindTimeDecoder<StoreTimeAsTimeStamp>(typeOid, binary)) return decoder;
-            return FindTimeStampDecoder<StoreSQLTimeStamp<false>, StoreSQLTimeStamp<true>>(typeOid, binary);
-        case dtPgDate:
-            return FindDateDecoder<StoreDate>(typeOid, binary);
-        case dtPgTime:
-            return FindTimeDecoder<StoreTime>(typeOid, binary);
-        case dtPgTimeStamp:
-            return FindTimeStampDecoder<StoreTimeStamp<false>, StoreTimeStamp<true>>(typeOid, binary);
-        default:
-            return nullptr;
-    }
-}
-
-template <std::size_t Count> constexpr auto ForFloats = ForFormat<BinaryFloats<Count>, TextFloats<Count>, StoreSlice>;
-template <bool IsPath> constexpr auto ForPoints = ForFormat<BinaryPoints<IsPath>, TextPoints<IsPath>, StoreSlice>;
-
-struct Shape {
+// All others. One type stands for its family, but for dates, times and shapes.
+struct KnownFormat {
     TDataType Type;
-    Decoder (*FindDecoder)(bool binary);
+    std::uint32_t TypeOid;  // 0 for any
+    Format Decoders;
 };
-constexpr Shape Shapes[] = {
-    {dtPgPoint, ForFloats<2>}, {dtPgLSeg, ForFloats<4>},    {dtPgBox, ForFloats<4>},         {dtPgCircle, ForFloats<3>},
-    {dtPgLine, ForFloats<3>},  {dtPgPath, ForPoints<true>}, {dtPgPolygon, ForPoints<false>},
+constexpr KnownFormat Formats[] = {
+    {dtInt64, oidInt2, For<BinaryInteger<std::int16_t>, TextInteger, StoreInteger>},
+    {dtInt64, oidInt4, For<BinaryInteger<std::int32_t>, TextInteger, StoreInteger>},
+    {dtInt64, oidInt8, For<BinaryInteger<std::int64_t>, TextInteger, StoreInteger>},
+    {dtInt64, oidOid, For<BinaryInteger<std::uint32_t>, TextInteger, StoreInteger>},
+    {dtFloat, oidFloat4, For<BinaryFloat4, TextFloat, StoreNumber>},
+    {dtFloat, oidFloat8, For<BinaryFloat8, TextFloat, StoreNumber>},
+    {dtFloat, oidMoney, For<BinaryMoney, TextMoney, StoreMoney>},
+    {dtFloat, oidNumeric, For<NumericWire, NumericWireOfText, StoreSlice>},
+    {dtBCD, oidNumeric, For<NumericWire, NumericWireOfText, StoreSlice>},
+    {dtPgNumeric, oidNumeric, For<NumericWire, NumericWireOfText, StoreSlice>},
+    {dtBoolean, oidBool, For<BinaryBool, TextBool, StoreInteger>},
+    {dtBlob, oidBytea, For<RawBytes, TextBytes, StoreSlice>},
+    {dtGuid, oidUuid, For<BinaryGuid, TextGuid, StoreSlice>},
+
+    {dtDate, oidDate, For<BinaryDate, TextDate, StoreDateNumber>},
+    {dtPgDate, oidDate, For<BinaryDate, TextDate, StoreDate>},
+    {dtTime, oidTime, For<BinaryTime<false>, TextTime, StoreTimeNumber>},
+    {dtSQLTimeStamp, oidTime, For<BinaryTime<false>, TextTime, StoreTimeAsTimeStamp>},
+    {dtPgTime, oidTime, For<BinaryTime<false>, TextTime, StoreTime>},
+    {dtTime, oidTimeTZ, For<BinaryTime<true>, TextTime, StoreTimeNumber>},
+    {dtSQLTimeStamp, oidTimeTZ, For<BinaryTime<true>, TextTime, StoreTimeAsTimeStamp>},
+    {dtPgTime, oidTimeTZ, For<BinaryTime<true>, TextTime, StoreTime>},
+    {dtDateTime, oidTimeStamp, For<BinaryTimeStamp, TextTimeStamp, StoreDateTime<false>>},
+    {dtSQLTimeStamp, oidTimeStamp, For<BinaryTimeStamp, TextTimeStamp, StoreSQLTimeStamp<false>>},
+    {dtPgTimeStamp, oidTimeStamp, For<BinaryTimeStamp, TextTimeStamp, StoreTimeStamp<false>>},
+    {dtDateTime, oidTimeStampTZ, For<BinaryTimeStamp, TextTimeStamp, StoreDateTime<true>>},
+    {dtSQLTimeStamp, oidTimeStampTZ, For<BinaryTimeStamp, TextTimeStamp, StoreSQLTimeStamp<true>>},
+    {dtPgTimeStamp, oidTimeStampTZ, For<BinaryTimeStamp, TextTimeStamp, StoreTimeStamp<true>>},
+    {dtPgInterval, oidInterval, For<BinaryInterval, TextInterval, StoreSlice>},
+
+    {dtPgPoint, 0, For<BinaryFloats<2>, TextFloats<2>, StoreSlice>},
+    {dtPgLSeg, 0, For<BinaryFloats<4>, TextFloats<4>, StoreSlice>},
+    {dtPgBox, 0, For<BinaryFloats<4>, TextFloats<4>, StoreSlice>},
+    {dtPgCircle, 0, For<BinaryFloats<3>, TextFloats<3>, StoreSlice>},
+    {dtPgLine, 0, For<BinaryFloats<3>, TextFloats<3>, StoreSlice>},
+    {dtPgPath, 0, For<BinaryPoints<true>, TextPoints<true>, StoreSlice>},
+    {dtPgPolygon, 0, For<BinaryPoints<false>, TextPoints<false>, StoreSlice>},
+    {dtPgGeometry, 0, For<BinaryGeometry, TextGeometry, StoreSlice>},
+    {dtPgArray, 0, OnlyText<StoreSlice>},
+    {dtVector, 0, OnlyText<StoreSlice>},
+    {dtObject, 0, OnlyText<StoreSlice>},
 };
-constexpr bool HasDecoders(TDataType shape) {
-    return std::ranges::any_of(Shapes, [=](const Shape& item) { return item.Type == shape; });
-}
-static_assert(HoldForAll([](TDataType type) { return FamilyOf(type) != PgFamily::Shape || HasDecoders(type); }),
+static_assert(HoldForAll([](TDataType type) {
+                  return FamilyOf(type) != PgFamily::Shape || std::ranges::count(Formats, type, &KnownFormat::Type) == 1;
+              }),
               "a shape has no decoders");
+
+Format FindFormat(TDataType type, std::uint32_t typeOid) {
+    const auto family = FamilyOf(type);
+    if (family == PgFamily::Text) return FormatOfText<StoreSlice>(typeOid);
+    if (family == PgFamily::WideText) return FormatOfText<StoreWideText>(typeOid);
+    const bool isAlone = family == PgFamily::Moment || family == PgFamily::ServerMoment || family == PgFamily::Shape;
+    for (const auto& known : Formats) {
+        const bool isOfType = isAlone ? known.Type == type : FamilyOf(known.Type) == family;
+        if (isOfType && (known.TypeOid == typeOid || known.TypeOid == 0)) return known.Decoders;
+    }
+    return {};
+}
 
 }  // namespace
 
 Decoder FindDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
-    switch (FamilyOf(type)) {
-        case PgFamily::Text:
-            return FindTextDecoder<StoreSlice>(typeOid, binary);
-        case PgFamily::WideText:
-            return FindTextDecoder<StoreWideText>(typeOid, binary);
-        case PgFamily::Integer:
-            return FindIntegerDecoder(typeOid, binary);
-        case PgFamily::Float:
-            return FindFloatDecoder(typeOid, binary);
-        case PgFamily::Decimal:
-        case PgFamily::Numeric:
-            return typeOid == oidNumeric ? NumericDecoder(binary) : nullptr;
-        case PgFamily::Boolean:
-            return typeOid == oidBool ? ForFormat<BinaryBool, TextBool, StoreInteger>(binary) : nullptr;
-        case PgFamily::Bytes:
-            return typeOid == oidBytea ? ForFormat<RawBytes, TextBytes, StoreSlice>(binary) : nullptr;
-        case PgFamily::Guid:
-            return typeOid == oidUuid ? ForFormat<BinaryGuid, TextGuid, StoreSlice>(binary) : nullptr;
-        case PgFamily::Moment:
-        case PgFamily::ServerMoment:
-            return FindMomentDecoder(type, typeOid, binary);
-        case PgFamily::Interval:
-            return typeOid == oidInterval ? ForFormat<BinaryInterval, TextInterval, StoreSlice>(binary) : nullptr;
-        case PgFamily::Shape:
-            return std::ranges::find(Shapes, type, &Shape::Type)->FindDecoder(binary);
-        case PgFamily::Geometry:
-            return ForFormat<BinaryGeometry, TextGeometry, StoreSlice>(binary);
-        case PgFamily::Array:
-        case PgFamily::Vector:
-        case PgFamily::Row:
-            return binary ? nullptr : &Decode<PlainText, StoreSlice>;
-        case PgFamily::Other:
-            break;
-    }
-    return nullptr;
+    const auto format = FindFormat(type, typeOid);
+    return binary ? format.Binary : format.Text;
 }

@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
-#include <limits>
 #include <optional>
 #include <string_view>
 #include <typeinfo>
@@ -41,10 +40,7 @@ template <class T> const T* ObjectOf(const Variant& value) {
     return object ? dynamic_cast<const T*>(object->Get()) : nullptr;
 }
 
-bool IsFractionKind(const Variant& value) {
-    const VarType type = value.Type();
-    return type == VarType::Single || type == VarType::Double || type == VarType::Currency || type == VarType::Bcd;
-}
+bool IsNumber(const Variant& value) { return value.IsWhole() || value.IsNumber() || value.Type() == VarType::Bcd; }
 
 const PgBuiltInType& TypeOf(std::uint32_t typeOid) {
     static constexpr PgBuiltInType userType{0};
@@ -59,7 +55,7 @@ bool IsTextType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBuiltI
 std::int64_t ToWholeNumber(const Variant& value) {
     if (value.IsWhole()) return value.ToInt64();
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsInt64();
-    if (!IsFractionKind(value)) RaiseCannotConvert("an integer takes a number or a text");
+    if (!IsNumber(value)) RaiseCannotConvert("an integer takes a number or a text");
     const long double number = value.ToExtended();
     if (std::trunc(number) != number) RaiseInvalid(SpellNumber(value), "is an invalid integer");
     return RoundToInt64(number);
@@ -67,20 +63,23 @@ std::int64_t ToWholeNumber(const Variant& value) {
 
 double ToFloat(const Variant& value) {
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsFloat();
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a float takes a number or a text");
+    if (!IsNumber(value)) RaiseCannotConvert("a float takes a number or a text");
     return value.ToDouble();
 }
 
-float ToSingle(const Variant& value) {
-    if (const float* single = value.Get<float>()) return *single;
-    const double number = ToFloat(value);
+bool FitsSingle(double number) {
     const auto single = static_cast<float>(number);
-    if ((std::isinf(single) && !std::isinf(number)) || (single == 0 && number != 0)) RaiseOutOfRange();
-    return single;
+    return std::isinf(single) == std::isinf(number) && (single == 0) == (number == 0);
+}
+
+float ToSingle(const Variant& value) {
+    const double number = ToFloat(value);
+    if (!FitsSingle(number)) RaiseOutOfRange();
+    return static_cast<float>(number);
 }
 
 bool ToBoolean(const Variant& value) {
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a boolean takes a bool, a number or a text");
+    if (!IsNumber(value)) RaiseCannotConvert("a boolean takes a bool, a number or a text");
     return value.ToBool();
 }
 
@@ -88,7 +87,7 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
     if (const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>()) {
         if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
     }
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a numeric takes a number or a text");
+    if (!IsNumber(value)) RaiseCannotConvert("a numeric takes a number or a text");
     return New<TPgNumeric>(value.Get<float>() ? value.ToText() : SpellNumber(value));
 }
 
@@ -101,11 +100,7 @@ bool IsNextToHalf(long double cents) {
 }
 
 std::int64_t ToCents(const Variant& value, int unit) {
-    if (value.IsWhole()) {
-        std::int64_t cents = 0;
-        if (__builtin_mul_overflow(value.ToInt64(), unit, &cents)) RaiseOutOfRange();
-        return cents;
-    }
+    if (value.IsWhole()) return RoundToInt64(static_cast<long double>(value.ToInt64()) * unit);
     if (const Currency* currency = value.Get<Currency>()) {
         return std::llround(static_cast<long double>(currency->Units) * unit / 10000);
     }
@@ -114,56 +109,41 @@ std::int64_t ToCents(const Variant& value, int unit) {
         if (!IsNextToHalf(exact)) return RoundToInt64(std::round(exact));
     }
     const auto numeric = ToNumeric(value);
-    const std::int64_t whole = numeric->TruncateToInt64();
+    const long double whole = numeric->TruncateToInt64();
     const auto next = static_cast<std::size_t>(numeric->Weight + 1);
     const int rest = next < numeric->Digits.size() ? (numeric->Digits[next] * unit + 5000) / 10000 : 0;
-    std::int64_t cents = 0;
-    if (__builtin_mul_overflow(whole, unit, &cents) ||
-        __builtin_add_overflow(cents, numeric->Sign == TPgNumeric::Negative ? -rest : rest, &cents))
-        RaiseOutOfRange();
-    return cents;
+    return RoundToInt64(whole * unit + (numeric->Sign == TPgNumeric::Negative ? -rest : rest));
 }
 
 // Dates and times
 
-constexpr auto DateRule = "a date or time stamp takes a date, a date with a time of day, or a text";
-constexpr auto TimeRule = "a time takes a time of day, a time stamp or a text";
-
-Moment ToMoment(const Variant& value, std::uint32_t typeOid) {
-    const auto moment = FindMoment(value, typeOid);
-    if (!moment) RaiseCannotConvert(typeOid == oidTime || typeOid == oidTimeTZ ? TimeRule : DateRule);
-    return *moment;
-}
-
-void WriteDate(ByteBuffer& out, const Moment& moment) {
-    if (!moment.HasDate) RaiseCannotConvert(DateRule);
-    if (moment.IsInfinite()) return out.AppendBE<std::int32_t>(moment.IsPositive() ? PgDateInfinity : PgDateMinusInfinity);
-    out.AppendBE<std::int32_t>(moment.Days);
-}
-
-void WriteTime(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
-    if (moment.IsInfinite()) RaiseCannotConvert("a time of day is not infinite");
-    const std::int32_t zone = zoned ? moment.ZoneOrLocal() : 0;
-    if (settings.IntegerDateTimes) {
-        out.AppendBE<std::int64_t>(moment.Ticks);
-    } else {
-        out.AppendBE<double>(static_cast<double>(moment.Ticks) / 1e6);
-    }
-    if (zoned) out.AppendBE<std::int32_t>(-zone);
-}
-
-void WriteTimeStamp(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
-    if (!moment.HasDate) RaiseCannotConvert(DateRule);
-    if (moment.IsInfinite()) {
-        if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(moment.IsPositive() ? PgInfinity : PgMinusInfinity);
-        return out.AppendBE<double>(moment.IsPositive() ? HUGE_VAL : -HUGE_VAL);
-    }
-    constexpr std::int32_t endDays = 106'751'992;  // 294277-01-01, where 64 bits end, and all that the server knows
-    if (moment.Days >= endDays) RaiseOutOfRange();
-    const std::int64_t zone = zoned ? moment.ZoneOrLocal() : 0;
-    const std::int64_t ticks = moment.Days * PgDayTicks + moment.Ticks - zone * 1'000'000;
+// Old servers may count seconds as floats.
+void WriteTicks(ByteBuffer& out, std::int64_t ticks, const CodecSettings& settings) {
     if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(ticks);
-    out.AppendBE<double>(static_cast<double>(ticks) / 1e6);
+    const double infinity = ticks > 0 ? HUGE_VAL : -HUGE_VAL;
+    out.AppendBE<double>(IsInfiniteTicks(ticks) ? infinity : static_cast<double>(ticks) / 1e6);
+}
+
+void WriteMoment(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, const CodecSettings& settings) {
+    const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
+    const auto moment = FindMoment(value, typeOid);
+    if (!moment || !(moment->HasDate || isTime)) {
+        RaiseCannotConvert(isTime ? "a time takes a time of day, a time stamp or a text"
+                                  : "a date or time stamp takes a date, a date with a time of day, or a text");
+    }
+    if (isTime && moment->IsInfinite()) RaiseCannotConvert("a time of day is not infinite");
+    if (typeOid == oidDate) {
+        const auto infinity = moment->IsPositive() ? PgDateInfinity : PgDateMinusInfinity;
+        return out.AppendBE<std::int32_t>(moment->IsInfinite() ? infinity : moment->Days);
+    }
+    if (moment->IsInfinite()) return WriteTicks(out, moment->IsPositive() ? PgInfinity : PgMinusInfinity, settings);
+
+    constexpr std::int32_t endDays = 106'751'992;  // 294277-01-01, where 64 bits end, and all that the server knows
+    if (!isTime && moment->Days >= endDays) RaiseOutOfRange();
+    const bool isZoned = typeOid == oidTimeTZ || typeOid == oidTimeStampTZ;
+    const std::int64_t zone = isZoned ? moment->ZoneOrLocal() : 0;
+    WriteTicks(out, isTime ? moment->Ticks : moment->Days * PgDayTicks + moment->Ticks - zone * 1'000'000, settings);
+    if (typeOid == oidTimeTZ) out.AppendBE<std::int32_t>(static_cast<std::int32_t>(-zone));
 }
 
 void WriteInterval(ByteBuffer& out, const Variant& value, const CodecSettings& settings) {
@@ -206,26 +186,8 @@ void WriteBits(ByteBuffer& out, const Variant& value) {
 
 // Whose texts become other values here.
 bool IsReadHere(std::uint32_t typeOid) {
-    switch (typeOid) {
-        case oidInt2:
-        case oidInt4:
-        case oidInt8:
-        case oidOid:
-        case oidFloat4:
-        case oidFloat8:
-        case oidBool:
-        case oidMoney:
-        case oidNumeric:
-        case oidDate:
-        case oidTime:
-        case oidTimeTZ:
-        case oidTimeStamp:
-        case oidTimeStampTZ:
-        case oidInterval:
-            return true;
-        default:
-            return false;
-    }
+    const auto use = TypeOf(typeOid).Binary;
+    return use == PgBuiltInType::BinaryUnlessText || use == PgBuiltInType::BinaryObjects;
 }
 
 void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, const CodecSettings& settings) {
@@ -255,13 +217,11 @@ void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
         case oidNumeric:
             return ToNumeric(value)->WriteWire(out);
         case oidDate:
-            return WriteDate(out, ToMoment(value, typeOid));
         case oidTime:
         case oidTimeTZ:
-            return WriteTime(out, ToMoment(value, typeOid), typeOid == oidTimeTZ, settings);
         case oidTimeStamp:
         case oidTimeStampTZ:
-            return WriteTimeStamp(out, ToMoment(value, typeOid), typeOid == oidTimeStampTZ, settings);
+            return WriteMoment(out, value, typeOid, settings);
         case oidInterval:
             return WriteInterval(out, value, settings);
         case oidUuid:
@@ -297,8 +257,7 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
 
 // Of an array whose elements have a type of the user's own.
 char FindSeparator(const TPgArray& array) {
-    for (int i = 1; i <= array.GetCount(); ++i) {
-        const auto& element = array.GetItem(i);
+    for (const auto& element : array.GetItems()) {
         if (ObjectOf<TPgGisGeometry>(element)) return ':';
         if (!element.IsText() || EqualsNoCase(element.ToText(), "NULL")) continue;
         try {
@@ -322,19 +281,17 @@ std::string ArrayToText(const TPgArray& array, std::uint32_t typeOid, const Code
     return array.JoinTexts(spell, IsTextType(typeOid) ? array.GetSeparator() : FindSeparator(array));
 }
 
-constexpr auto OtherType = "the value is of another type";
-
 // An object stands for its own type alone, or gives a text. A number can be more.
-void CheckIsOfType(const TVkSharedObject& object, std::uint32_t typeOid) {
-    if (dynamic_cast<const TPgNumeric*>(&object) || IsTextType(typeOid) || typeOid == 0) return;
+bool StandsFor(const TVkSharedObject& object, std::uint32_t typeOid) {
+    if (dynamic_cast<const TPgNumeric*>(&object) || IsTextType(typeOid) || typeOid == 0) return true;
     if (const auto* row = dynamic_cast<const TDBObject*>(&object)) {
-        if (row->GetObjectType().OID != 0 && row->GetObjectType().OID != typeOid) RaiseCannotConvert(OtherType);
-    } else if (const auto* type = FindBuiltInType(typeOid)) {
-        const auto own = NewValueObject(type->DataType);
-        if (!own || typeid(*own) != typeid(object)) RaiseCannotConvert(OtherType);
-    } else if (dynamic_cast<const TPgInterval*>(&object) || dynamic_cast<const TPgGeometric*>(&object)) {
-        RaiseCannotConvert(OtherType);
+        return row->GetObjectType().OID == 0 || row->GetObjectType().OID == typeOid;
     }
+    if (const auto* type = FindBuiltInType(typeOid)) {
+        const auto own = NewValueObject(type->DataType);
+        return own && typeid(*own) == typeid(object);
+    }
+    return !dynamic_cast<const TPgInterval*>(&object) && !dynamic_cast<const TPgGeometric*>(&object);
 }
 
 // Whether the text comes out the same when the server has read it as a value of the type and casts that value.
@@ -356,10 +313,7 @@ bool IsServerSpelling(std::uint32_t typeOid, std::string_view text, bool isStore
 // Else the value is refused here, at each run.
 bool FitsNumberType(std::uint32_t typeOid, const Variant& value) {
     const auto* real = value.Get<double>();
-    if (real && typeOid == oidFloat4) {
-        const auto single = static_cast<float>(*real);
-        return std::isinf(single) == std::isinf(*real) && (single == 0) == (*real == 0);
-    }
+    if (real && typeOid == oidFloat4) return FitsSingle(*real);
     if (real && IsIntegerType(typeOid))
         return std::fabs(*real) < 1e18 && FitsNumberType(typeOid, static_cast<std::int64_t>(*real));
     const auto* number = value.Get<std::int64_t>();
@@ -414,25 +368,20 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     // How a value is spelled depends on the type, unless the type is of the value's own kind.
     if (value.Get<bool>()) return typeOid == oidBool;
     // A column that holds integers by now would refuse the text of a fraction that it is compared with.
-    const bool isNumber = value.IsWhole() || IsFractionKind(value) || ObjectOf<TPgNumeric>(value);
+    const bool isNumber = IsNumber(value) || ObjectOf<TPgNumeric>(value);
     if (isNumber) return FitsNumberType(typeOid, value) || (IsTextType(typeOid) && (isStored || value.IsWhole()));
     if (const Bytes* bytes = value.Get<Bytes>()) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     }
     if (value.IsText()) return IsServerSpelling(typeOid, value.ToText(), isStored);
     if (const auto* array = ObjectOf<TPgArray>(value)) {
-        const auto elementOid = FindElementType(typeOid);
-        for (int i = 1; i <= array->GetCount(); ++i) {
-            const auto& element = array->GetItem(i);
-            if (!element.IsText() && !element.IsNull() && !FitsAnyType(elementOid, element, isStored)) return false;
-        }
-        return true;
+        return std::ranges::all_of(array->GetItems(), [=, elementOid = FindElementType(typeOid)](const Variant& element) {
+            return element.IsText() || element.IsNull() || FitsAnyType(elementOid, element, isStored);
+        });
     }
     if (ObjectOf<TDBObject>(value)) return !SpellsMoney(value, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) {
-        if (typeOid == oidDate) return moment->HasDate;
-        const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
-        return moment->HasDate ? IsTimeStamp(typeOid) : isTime;
+        return moment->HasDate ? typeOid == oidDate || IsTimeStamp(typeOid) : typeOid == oidTime || typeOid == oidTimeTZ;
     }
     return true;
 }
@@ -484,7 +433,8 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? SpellNumber(value) : BoolToText(*flag, typeOid);
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) return SpellMoment(*moment, typeOid);
-    if (const auto* object = ObjectOf<TVkSharedObject>(value)) CheckIsOfType(*object, typeOid);
+    const auto* object = ObjectOf<TVkSharedObject>(value);
+    if (object && !StandsFor(*object, typeOid)) RaiseCannotConvert("the value is of another type");
     if (const auto* array = ObjectOf<TPgArray>(value)) return ArrayToText(*array, typeOid, settings);
     if (const auto* row = ObjectOf<TDBObject>(value)) {
         return row->JoinTexts([&](const Variant& member, std::uint32_t type) { return ValueToText(member, type, settings); });
@@ -497,12 +447,9 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
 bool SpellsMoney(const Variant& value, std::uint32_t typeOid) {
     if (value.IsNull() || value.IsText()) return false;
     if (const auto* array = ObjectOf<TPgArray>(value)) {
-        const auto elementOid = array->GetCount() > 0 ? FindElementType(typeOid) : 0;
-        for (int i = 1; i <= array->GetCount(); ++i) {
-            const auto& element = array->GetItem(i);
-            if (SpellsMoney(element, ObjectOf<TPgArray>(element) ? typeOid : elementOid)) return true;
-        }
-        return false;
+        return std::ranges::any_of(array->GetItems(), [=, elementOid = FindElementType(typeOid)](const Variant& element) {
+            return SpellsMoney(element, ObjectOf<TPgArray>(element) ? typeOid : elementOid);
+        });
     }
     const auto* row = ObjectOf<TDBObject>(value);
     if (!row) return typeOid == oidMoney;
@@ -518,26 +465,20 @@ std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32
     if (value.IsNull()) return "null";
     if (typeOid == 0) typeOid = value.Get<Bytes>() ? oidBytea : value.Get<bool>() ? oidBool : PgTypeOid{};
     // A text would be read as the session writes money, when it is some.
-    const bool isNumber = typeOid == 0 && (IsFractionKind(value) || value.IsWhole() || ObjectOf<TPgNumeric>(value));
+    const bool isNumber = typeOid == 0 && (IsNumber(value) || ObjectOf<TPgNumeric>(value));
     const std::string text = ValueToText(value, typeOid, settings);
     if (isNumber && text.find_first_of("NI") == std::string::npos && text != "-0") {  // which would be the integer 0
         return text.starts_with('-') ? "(" + text + ")" : text;  // after another "-" it would begin a comment
     }
 
     std::string literal = "'";
-    bool isEscaped = false;
-    for (char c : text) {
-        const std::string_view escape = c == '\''                   ? "''"
-                                        : c == '\\'                 ? "\\\\"
-                                        : c == '\0'                 ? "\\000"
-                                        : c == '$' && insideDollars ? "\\044"
-                                                                    : "";
-        isEscaped = isEscaped || !escape.empty();
-        if (escape.empty()) {
-            literal += c;
-        } else {
-            literal += escape;
-        }
+    for (const char& c : text) {
+        literal += c == '\''                   ? "''"
+                   : c == '\\'                 ? "\\\\"
+                   : c == '\0'                 ? "\\000"
+                   : c == '$' && insideDollars ? "\\044"
+                                               : std::string_view(&c, 1);
     }
+    const bool isEscaped = literal.size() > 1 + text.size();
     return (isEscaped ? "E" : "") + literal + "'";
 }

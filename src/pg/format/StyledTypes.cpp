@@ -72,19 +72,16 @@ bool IsStyled(std::uint32_t typeOid, const CodecSettings& settings) {
 }
 
 std::string Restyle(std::string_view text, std::uint32_t typeOid, const CodecSettings& settings) {
-    const bool staysSame = HasLastingStyles(settings) || (typeOid == oidInterval && !settings.SqlIntervals) ||
-                           (IsDate(typeOid) && settings.DateStyle == TDateStyle::dsISO);
-    if (staysSame) return std::string(text);
-    if (typeOid == oidInterval) return SpellInterval(text);
-    if (IsDate(typeOid)) return SpellDate(text, typeOid, settings);
-    const auto* whole = FindParts(typeOid, settings);
+    if (typeOid == oidInterval && settings.SqlIntervals) return SpellInterval(text);
+    if (IsDate(typeOid) && settings.DateStyle != TDateStyle::dsISO) return SpellDate(text, typeOid, settings);
+    const auto* whole = HasLastingStyles(settings) ? nullptr : FindParts(typeOid, settings);
     if (!whole) return std::string(text);
     if (whole->Marks.empty()) return Restyle(text, whole->Types.front(), settings);
 
     std::string result(text.substr(0, text.find_first_of(whole->Marks)));  // the bounds of an array, or an empty range
     text.remove_prefix(result.size());
     const char escape = whole->Marks == PgTextParts::Array ? '\\' : '"';
-    for (std::size_t index = 0; !text.empty(); text.remove_prefix(std::min<std::size_t>(text.size(), 1))) {
+    for (std::size_t index = 0; !text.empty(); text.remove_prefix(1)) {
         const auto part = TakePart(text, whole->Marks);
         const auto type = whole->Types[std::min(index, whole->Types.size() - 1)];
         if (Trim(part).empty() || EqualsNoCase(Trim(part), "NULL") || !IsStyled(type, settings)) {

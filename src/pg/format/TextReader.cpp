@@ -86,9 +86,9 @@ Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& s
         value->SetTo(!IsInfiniteTicks(ticks) ? days : ticks > 0 ? PgDateInfinity : PgDateMinusInfinity, 0);
         return value;
     }
-    if (value->HasTimeZone && type == dtPgTimeTZ) {
+    if (type == dtPgTimeTZ) {
         value->TimeZoneOffset = zone.value_or(GetUtcOffsetSeconds());
-    } else if (value->HasTimeZone && !IsInfiniteTicks(ticks)) {
+    } else if (type == dtPgTimeStampTZ && !IsInfiniteTicks(ticks)) {
         if (days > maxDays) RaiseOutOfRange();
         const auto own = zone ? *zone : GetUtcOffsetSecondsAt(DecodePgTimeStamp(days, ticks));
         value->TimeZoneOffset = settings.ShownZoneOffset;

@@ -14,8 +14,6 @@ using enum TConvertStatus;
 
 namespace {
 
-bool IsMoment(TDataType type) { return IsMomentType(type) || FamilyOf(type) == PgFamily::ServerMoment; }
-
 // What Python values are built from.
 TDataType TypeForCast(TDataType wanted) {
     if (wanted == dtDate) return dtPgDate;

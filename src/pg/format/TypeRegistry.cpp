@@ -7,6 +7,7 @@
 #include "pg/values/PgError.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
+#include "runtime/Sync.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -15,8 +16,6 @@ constexpr std::uint32_t FirstUserOid = 10000;
 
 // The row types of pg_type, pg_attribute, pg_proc and pg_class, the only ones with a low OID.
 bool IsCatalogRow(std::uint32_t oid) { return oid == 71 || oid == 75 || oid == 81 || oid == 83; }
-
-bool IsNumeric(std::uint16_t type) { return FamilyOf(TDataType{type}) == PgFamily::Numeric; }
 
 // One row for each type, and one for that of its elements. A domain is followed down to what it is made of. What the server
 // writes for a function by itself depends on settings, and on others of its name.
@@ -60,9 +59,10 @@ bool TPgSQLTypes::NeedsLookUp(std::uint32_t oid) const {
 bool TPgSQLTypes::NeedsWireType(std::uint32_t oid) const { return oid >= FirstUserOid && !userTypes_.contains(oid); }
 
 void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
+    const auto isNew = [this](auto oid) { return NeedsWireType(oid) || (NeedsLookUp(oid) && !userTypes_.contains(oid)); };
     std::string list;
-    for (std::uint32_t oid : oids) {
-        if (NeedsWireType(oid) || (NeedsLookUp(oid) && !userTypes_.contains(oid))) AddToList(list, std::to_string(oid), ",");
+    for (const auto oid : oids) {
+        if (isNew(oid)) AddToList(list, std::to_string(oid), ",");
     }
     if (!list.empty()) {
         const auto rows = query(CatalogSql(list), 7);
@@ -77,8 +77,8 @@ void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery
             if (element && element->ArrayOid != 0) type->second.Known.Oid = element->ArrayOid;
         }
     }
-    for (std::uint32_t oid : oids) {
-        if (NeedsWireType(oid) || NeedsLookUp(oid)) userTypes_.try_emplace(oid, UserType{{oid}});  // the catalog does not know it
+    for (const auto oid : oids) {
+        if (isNew(oid)) userTypes_[oid] = UserType{{oid}};  // the catalog does not know it
         if (!IsRow(oid)) continue;
         auto type = New<TObjectType>();
         DescribeRowType(*type, GetWireType(oid), query);
@@ -89,11 +89,7 @@ void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery
 void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const CatalogQuery& query) {
     constexpr int maxDepth = 50;  // no server has a row that contains itself
     if (depth_ == maxDepth) RaiseUnexpectedResponse();
-    const struct Level {
-        explicit Level(int& depth) : depth(depth) { ++depth; }
-        ~Level() { --depth; }
-        int& depth;
-    } level(depth_);
+    const Counted level(depth_);
     const auto columns = query(
         "SELECT a.attname, a.atttypid, a.atttypmod, m.typtype FROM pg_catalog.pg_type t"
         " JOIN pg_catalog.pg_attribute a ON a.attrelid = t.typrelid AND a.attnum > 0 AND NOT a.attisdropped"
@@ -109,18 +105,17 @@ void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const Ca
     for (std::size_t i = 0; i < columns.size(); ++i) {
         const auto modifier = TryParseDecimal<std::int32_t>(columns[i].at(2)).value_or(-1);
         const PgFieldType field = GetFieldType(oids[i], modifier, {});
-        TAttribute& attribute = type.Attributes.emplace_back();
-        attribute.Name = columns[i].at(0);
-        attribute.AttributeNo = static_cast<int>(i) + 1;
-        attribute.TypeOID = oids[i];
-        attribute.WireType = GetWireType(oids[i]);
-        attribute.TypeModifier = modifier;
-        attribute.DataType = field.DataType;
-        attribute.SubDataType = field.SubDataType;
-        attribute.Length = field.Length;
-        attribute.Scale = field.Scale;
-        attribute.Fixed = field.Fixed;
-        attribute.ObjectType = GetRowType(oids[i]);
+        auto& attribute = type.Attributes.emplace_back(TAttribute{.Name = columns[i].at(0),
+                                                                  .DataType = field.DataType,
+                                                                  .SubDataType = field.SubDataType,
+                                                                  .Length = field.Length,
+                                                                  .Scale = field.Scale,
+                                                                  .Fixed = field.Fixed,
+                                                                  .TypeOID = oids[i],
+                                                                  .WireType = GetWireType(oids[i]),
+                                                                  .TypeModifier = modifier,
+                                                                  .ObjectType = GetRowType(oids[i]),
+                                                                  .AttributeNo = static_cast<int>(i) + 1});
         if (attribute.ObjectType || columns[i].at(3) != "c") continue;
         attribute.ObjectType = New<TObjectType>();
         DescribeRowType(*attribute.ObjectType, oids[i], query);
@@ -148,10 +143,7 @@ Parts AskForParts(const std::string& oids, const TPgSQLTypes::CatalogQuery& quer
         const std::string &oid = type.at(0), &kind = type.at(1);
         auto& parts = found[ToOid(oid)];
         parts.Marks = kind == "d" ? "" : kind == "c" ? PgTextParts::Row : PgTextParts::Array;
-        for (std::string_view rest = type.at(2); !rest.empty();) {
-            parts.Types.push_back(ToOid(rest.substr(0, rest.find(','))));
-            rest.remove_prefix(std::min(rest.find(','), rest.size() - 1) + 1);
-        }
+        for (const auto part : SplitText(type.at(2), ",")) parts.Types.push_back(ToOid(part));
         if (kind == "d" && parts.Types.size() != 1) RaiseUnexpectedResponse();
         if (kind == "r") AddToList(ranges, std::to_string(ToOid(oid)));
         if (kind == "m") AddToList(multiranges, std::to_string(ToOid(oid)));
@@ -269,6 +261,18 @@ PgBuiltInType TPgSQLTypes::Identify(std::uint32_t oid) const {
 
 // Describing a column
 
+namespace {
+
+// What a type itself says about the length of its values.
+struct OwnLength {
+    std::uint16_t SubDataType;
+    int Length;
+};
+constexpr OwnLength OwnLengths[] = {{dtFloat, 15}, {dtPgSingle, 15}, {dtGuid, 38}, {dtCursor, 63},
+                                    {dtPgVoid, 0}, {dtPgName, 63},   {dtPgChar, 1}};
+
+}  // namespace
+
 // The storage type of a column without a mapping rule, before strings get their final form.
 TDataType TPgSQLTypes::GetStorageType(TDataType type, const PgFieldOptions& options) const {
     if (options.AllFieldsAsText) return dtString;
@@ -310,19 +314,12 @@ void TPgSQLTypes::SetStringType(PgFieldType& field, const PgFieldOptions& option
             field.Length = static_cast<int>(std::min<std::int64_t>(field.Length * std::int64_t{4}, INT32_MAX));
         if (subType == dtPgNumeric && field.Length > 0) field.Length += 2;  // sign and point
         const bool hasOwnLength = subType == dtCursor || subType == dtPgVoid || subType == dtPgName || subType == dtPgChar;
-        if (field.Length == 0 && !hasOwnLength) {
-            if (options.UnboundedStrings) {
-                field.Length = unboundedLength;
-            } else {
-                field.DataType = dtMemo;
-            }
-        }
+        const bool isUnbounded = field.Length == 0 && !hasOwnLength;
+        if (isUnbounded && options.UnboundedStrings) field.Length = unboundedLength;
+        if (field.Length > (options.LongStrings ? maxLength : maxShortLength) || (isUnbounded && field.Length == 0))
+            field.DataType = dtMemo;
+        if (field.Length > maxLength) field.Length = 0;
     }
-    if (field.DataType == dtString && field.Length > maxLength) {
-        field.DataType = dtMemo;
-        field.Length = 0;
-    }
-    if (field.DataType == dtString && !options.LongStrings && field.Length > maxShortLength) field.DataType = dtMemo;
     if (!Options.HasUtf16Texts()) return;
     if (field.DataType == dtString) field.DataType = dtWideString;
     if (field.DataType == dtMemo) {
@@ -341,70 +338,38 @@ void TPgSQLTypes::SetNumericType(PgFieldType& field, const PgFieldOptions& optio
     const bool bcd = options.EnableBCD || Options.EnableBCD, fmtBcd = options.EnableFMTBCD || Options.EnableFMTBCD;
     const bool fitsBcd = Options.BCDPrecision > 0 && digits <= Options.BCDPrecision && field.Scale <= Options.BCDScale;
     field.DataType = bcd && (fitsBcd || !fmtBcd) ? dtBCD : fmtBcd ? dtFMTBCD : dtFloat;
-}
 
-// What the type itself says about its length.
-void TPgSQLTypes::SetOwnLength(PgFieldType& field) const {
     constexpr int maxScale = 1000;  // above it was a negative one
-    switch (field.SubDataType) {
-        case dtFloat:
-        case dtPgSingle:
-            field.Length = 15;
-            return;
-        case dtGuid:
-            field.Length = 38;
-            return;
-        case dtCursor:
-            field.Length = 63;
-            return;
-        case dtPgVoid:
-            field.Length = 0;
-            return;
-        case dtPgName:
-            field.Length = Options.WireCompatibleMode ? 127 : 63;
-            return;
-        case dtPgChar:
-            field.Length = 1;
-            return;
-        default:
-            break;
-    }
-    if (!IsNumeric(field.SubDataType)) return;
-    if (field.DataType == dtFMTBCD) {
-        field.Length = std::min(field.Length, 32);
-        if (field.Scale > maxScale) {
-            field.Scale = 0;
-        } else if (field.Scale > field.Length) {
-            field.Scale = std::min(field.Scale, 32);
-            field.Length = field.Scale;
-        }
-    } else if (field.DataType == dtBCD) {
+    if (field.DataType == dtBCD) {
         field.Length = std::min(field.Length, 18);
         field.Scale = std::min(field.Scale, 4);
-    } else if (field.DataType == dtFloat && field.Scale > maxScale) {
+    } else if (field.Scale > maxScale) {
         field.Scale = 0;
     }
+    if (field.DataType != dtFMTBCD) return;
+    field.Length = std::min(field.Length, 32);
+    if (field.Scale > field.Length) field.Length = field.Scale = std::min(field.Scale, 32);
 }
 
 PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options) const {
     const PgTypeModifier modifier = DecodeTypeModifier(oid, typeModifier);
     const PgBuiltInType type = Identify(oid);
-    PgFieldType field;
-    field.SubDataType = type.DataType;
-    field.Length = modifier.Length;
-    field.Scale = modifier.Scale;
-    field.Fixed = oid == oidBpChar;
-    field.DatabaseType = type.DatabaseType;
-    field.WireType = type.Oid;
-
-    field.DataType = GetStorageType(type.DataType, options);
-    if (IsNumeric(field.DataType)) SetNumericType(field, options);
+    PgFieldType field{.DataType = GetStorageType(type.DataType, options),
+                      .SubDataType = type.DataType,
+                      .Length = modifier.Length,
+                      .Scale = modifier.Scale,
+                      .Fixed = oid == oidBpChar,
+                      .DatabaseType = type.DatabaseType,
+                      .WireType = type.Oid};
+    if (field.DataType == dtPgNumeric) SetNumericType(field, options);
     SetStringType(field, options);
     // The server's text, whatever the type. The padding of char(n) is no part of it.
     if (options.AllFieldsAsText && type.Oid != oidBpChar) field.WireType = oidText;
-    SetOwnLength(field);
+    const auto* own = std::ranges::find(OwnLengths, field.SubDataType, &OwnLength::SubDataType);
+    if (own != std::end(OwnLengths)) field.Length = own->Length;
+    if (field.SubDataType == dtPgName && Options.WireCompatibleMode) field.Length = 127;
 
-    const bool isBounded = field.SubDataType == dtString || field.SubDataType == dtWideString ||
+    const bool isBounded = field.SubDataType == dtString ||
                            (options.UnboundedStrings && (field.SubDataType == dtUnknown || field.SubDataType == dtFixedChar));
     if (!options.InRecordStrings && field.Length >= 32 && isBounded) {
         if (field.DataType == dtString) field.DataType = dtHeapString;
@@ -419,22 +384,21 @@ PgTypeModifier DecodeTypeModifier(std::uint32_t oid, std::int32_t typeModifier) 
     constexpr int header = 4;  // the server counts the length word too
     constexpr int longest = 83886080;
     const bool hasHeader = oid == oidBpChar || oid == oidVarChar || oid == oidNumeric;
-    typeModifier = typeModifier < (hasHeader ? header : 0) ? -1 : std::min(typeModifier, longest);
+    const int declared = std::clamp(typeModifier, -1, longest) - (hasHeader ? header : 0);
     switch (oid) {
         case oidBpChar:
         case oidVarChar:
-            return {typeModifier == -1 ? 0 : typeModifier - header, 0};
+        case oidBit:
+        case oidVarBit:
+            return {std::max(declared, 0), 0};
         case oidTime:
         case oidTimeTZ:
         case oidTimeStamp:
         case oidTimeStampTZ:
-            return {0, typeModifier > 0 ? typeModifier : 6};
-        case oidBit:
-        case oidVarBit:
-            return {std::max(typeModifier, 0), 0};
+            return {0, declared > 0 ? declared : 6};
         case oidNumeric:
-            if (typeModifier == -1) return {};
-            return {(typeModifier - header) >> 16 & 0xFFFF, (typeModifier - header) & 0xFFFF};
+            if (declared < 0) return {};
+            return {declared >> 16 & 0xFFFF, declared & 0xFFFF};
         default:
             return {};
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -93,7 +94,6 @@ private:
     TDataType GetStorageType(TDataType type, const PgFieldOptions& options) const;
     void SetStringType(PgFieldType& field, const PgFieldOptions& options) const;
     void SetNumericType(PgFieldType& field, const PgFieldOptions& options) const;
-    void SetOwnLength(PgFieldType& field) const;
 
     bool IsRow(std::uint32_t oid) const { return GetInternalType(oid) == dtObject; }
 
@@ -101,7 +101,7 @@ private:
     std::unordered_map<std::uint32_t, Ref<TObjectType>> rowTypes_;
     std::shared_ptr<const PgStyledTypes> styledTypes_;
     std::unordered_set<std::uint32_t> lastingTypes_;  // LookUpStyles has seen them, and nobody can change them
-    int depth_ = 0;                                   // of the row that is described, in the rows around it
+    std::atomic<int> depth_ = 0;                      // of the row that is described, in the rows around it
 };
 
 // Length and scale declared by a type modifier, 0 when it declares none.

@@ -101,6 +101,8 @@ Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type) {
 
 namespace {
 
+constexpr auto DayTicks = static_cast<double>(PgDayTicks);
+
 Ref<TVkSharedObject> NewNumeric(const Cell& cell) {
     auto value = New<TPgNumeric>();
     if (cell.Kind == CellKind::Slice) {
@@ -111,33 +113,30 @@ Ref<TVkSharedObject> NewNumeric(const Cell& cell) {
     return value;
 }
 
-Ref<TVkSharedObject> NewDate(const Cell& cell) {
+Ref<TCustomPgTimeStamp> NewDate(const Cell& cell) {
     auto value = New<TPgDate>();
-    if (IsInfiniteTicks(cell.Integer)) {
-        value->SetTo(cell.Integer > 0 ? PgDateInfinity : PgDateMinusInfinity, 0);
-    } else {
-        value->SetTo(static_cast<std::int32_t>(cell.Integer) - DayOf2000, 0);
-    }
+    const auto infinity = cell.Integer > 0 ? PgDateInfinity : PgDateMinusInfinity;
+    value->SetTo(IsInfiniteTicks(cell.Integer) ? infinity : static_cast<std::int32_t>(cell.Integer) - DayOf2000, 0);
     return value;
 }
 
-Ref<TCustomPgTimeStamp> NewTime(std::int64_t ticks, const Cell& cell, bool hasTimeZone) {
+Ref<TCustomPgTimeStamp> NewTime(const Cell& cell, bool hasTimeZone) {
     auto value = New<TPgTime>();
-    value->SetTo(0, ticks);
+    value->SetTo(0, cell.Integer);
     value->HasTimeZone = hasTimeZone;
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
     if (cell.OwnZone != 0) value->SetOwnZone((cell.OwnZone - Cell::UtcZone) * 60);
     return value;
 }
 
-Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
+Ref<TCustomPgTimeStamp> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
     auto value = New<TPgTimeStamp>();
     value->HasTimeZone = hasTimeZone;
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
-    value->SetTo(0, cell.Integer);
-    if (value->IsInfinite()) return value;
-    const auto local = SplitTicks(cell.Integer + value->TimeZoneOffset * std::int64_t{1'000'000});
-    value->SetTo(local.Days, local.Ticks);
+    const auto [days, ticks] = IsInfiniteTicks(cell.Integer)
+                                   ? DaysAndTicks{0, cell.Integer}
+                                   : SplitTicks(cell.Integer + value->TimeZoneOffset * std::int64_t{1'000'000});
+    value->SetTo(days, ticks);
     return value;
 }
 
@@ -145,84 +144,65 @@ Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
 
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType) {
     if (cell.IsNull) return nullptr;
+    if (type == dtPgNumeric) return NewNumeric(cell);
+    if (FamilyOf(type) == PgFamily::ServerMoment) return CellToMoment(cell, type, subType);
+    if (!HasWireForm(FamilyOf(type))) return TextToObject(cell.Text(), type);
+    const auto value = NewValueObject(type).As<TPgWireValue>();
+    VK_ASSERT(value, "The storage type has no class", "ValueObject");
+    value->ReadWire(cell.Text());
+    return value;
+}
+
+// Other types than the server's are put into the form of its own.
+Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint16_t subType) {
+    if (cell.IsNull) return nullptr;
+    Cell own = cell;
+    const auto infinity = cell.Number > 0 ? PgInfinity : PgMinusInfinity;
     switch (std::uint16_t{type}) {
-        case dtPgNumeric:
-            return NewNumeric(cell);
+        case dtDate:
+            own.SetInteger(std::isinf(cell.Number) ? infinity : static_cast<std::int64_t>(cell.Number) + DayOf1899);
+            [[fallthrough]];
         case dtPgDate:
-            return NewDate(cell);
+            return NewDate(own);
+        case dtTime:
+            own.SetInteger(std::llround(cell.Number * DayTicks));
+            return NewTime(own, false);
         case dtPgTime:
-            return NewTime(cell.Integer, cell, subType == dtPgTimeTZ);
+            return NewTime(cell, subType == dtPgTimeTZ);
+        case dtDateTime: {
+            const auto [days, ticks] = std::isinf(cell.Number) ? DaysAndTicks{0, infinity} : EncodePgTimeStamp({cell.Number});
+            own.SetInteger(days * PgDayTicks + ticks);
+            return NewTimeStamp(own, false);
+        }
         case dtPgTimeStamp:
             return NewTimeStamp(cell, subType == dtPgTimeStampTZ);
+        case dtSQLTimeStamp:
+        case dtSQLTimeStampOffset: {
+            if (cell.Integer < 0) {
+                own.SetInteger(UnpackFarTicks(cell.Integer));
+                return NewTimeStamp(own, false);
+            }
+            const auto fields = FieldsOf(UnpackTimeStamp(cell.Integer));
+            own.Integer = EncodePgTime(fields);
+            if (subType == dtPgTime || subType == dtPgTimeTZ) {
+                if (fields.Day == 2) own.Integer = PgDayTicks;  // times are on the first day of 2000
+                return NewTime(own, subType == dtPgTimeTZ);
+            }
+            const bool hasZone = type == dtSQLTimeStampOffset;
+            const auto zone = hasZone ? static_cast<std::int32_t>(cell.Length) * 60 : 0;
+            own.SetInteger(own.Integer + EncodePgDate(fields) * PgDayTicks - zone * std::int64_t{1'000'000},
+                           static_cast<std::uint32_t>(zone));
+            return NewTimeStamp(own, hasZone);
+        }
         default:
-            if (!HasWireForm(FamilyOf(type))) return TextToObject(cell.Text(), type);
-            const auto value = NewValueObject(type).As<TPgWireValue>();
-            VK_ASSERT(value, "The storage type has no class", "ValueObject");
-            value->ReadWire(cell.Text());
-            return value;
+            return nullptr;
     }
-}
-
-namespace {
-
-constexpr std::int32_t Day1899 = DayOf1899 - DayOf2000;
-constexpr auto DayTicks = static_cast<double>(PgDayTicks);
-
-Ref<TCustomPgTimeStamp> NewMoment(double count) {
-    auto moment = New<TPgTimeStamp>();
-    if (std::isinf(count)) {
-        moment->SetTo(0, count > 0 ? PgInfinity : PgMinusInfinity);
-    } else {
-        moment->SetAsDateTime({count});
-    }
-    return moment;
-}
-
-Ref<TCustomPgTimeStamp> NewMoment(const Cell& cell, std::uint16_t subType) {
-    const auto fields = FieldsOf(UnpackTimeStamp(cell.Integer));
-    if (subType == dtPgTime || subType == dtPgTimeTZ) {
-        const bool isDayEnd = fields.Day == 2;  // times are on the first day of 2000
-        return NewTime(isDayEnd ? PgDayTicks : EncodePgTime(fields), cell, subType == dtPgTimeTZ);
-    }
-    auto moment = New<TPgTimeStamp>();
-    moment->SetTo(EncodePgDate(fields), EncodePgTime(fields));
-    return moment;
-}
-
-}  // namespace
-
-Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint16_t subType) {
-    if (FamilyOf(type) == PgFamily::ServerMoment) return CellToObject(cell, type, subType).As<TCustomPgTimeStamp>();
-    Ref<TCustomPgTimeStamp> moment;
-    if (type == dtDate) {
-        moment = New<TPgDate>();
-        const auto infinity = cell.Number > 0 ? PgDateInfinity : PgDateMinusInfinity;
-        moment->SetTo(std::isinf(cell.Number) ? infinity : static_cast<std::int32_t>(cell.Number) + Day1899, 0);
-    } else if (type == dtTime) {
-        moment = New<TPgTime>();
-        moment->SetTo(0, std::llround(cell.Number * DayTicks));
-    } else if (type == dtDateTime) {
-        moment = NewMoment(cell.Number);
-    } else if (type != dtSQLTimeStamp && type != dtSQLTimeStampOffset) {
-        return nullptr;
-    } else if (cell.Integer < 0) {
-        Cell ticks;
-        ticks.SetInteger(UnpackFarTicks(cell.Integer));
-        return NewTimeStamp(ticks, false).As<TCustomPgTimeStamp>();
-    } else {
-        moment = NewMoment(cell, subType);
-    }
-    if (type == dtSQLTimeStampOffset) {
-        moment->HasTimeZone = true;
-        moment->TimeZoneOffset = static_cast<std::int32_t>(cell.Length) * 60;
-    }
-    return moment;
 }
 
 void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell) {
     const bool isInfinite = moment.IsInfinite(), isLast = isInfinite && (moment.Days > 0 || moment.Ticks > 0);
     const auto zone = moment.HasTimeZone ? moment.TimeZoneOffset : 0;
-    const double day = isInfinite ? (isLast ? HUGE_VAL : -HUGE_VAL) : moment.Days - Day1899;
+    const double day = isInfinite ? (isLast ? HUGE_VAL : -HUGE_VAL) : moment.Days + (DayOf2000 - DayOf1899);
     const double time = isInfinite ? 0 : static_cast<double>(moment.Ticks) / DayTicks;
     switch (std::uint16_t{type}) {
         case dtPgDate:

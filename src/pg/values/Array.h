@@ -19,6 +19,7 @@ public:
     int GetCount() const { return static_cast<int>(items_.size()); }
     void SetCount(int count);  // new elements are NULL
 
+    const std::vector<Variant>& GetItems() const { return items_; }
     const Variant& GetItem(int index) const;
     void SetItem(int index, Variant value);  // a text as it stands in an array, or a GUID as it stands in a field
 

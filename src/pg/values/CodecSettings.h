@@ -33,7 +33,6 @@ struct CodecSettings {
     std::shared_ptr<const ZoneAbbreviations> Abbreviations;  // those of the server, when it has not the usual ones
     bool SqlIntervals = false;                         // in the IntervalStyle sql_standard -1 2:00 is a day and two hours less
     std::shared_ptr<const PgStyledTypes> StyledTypes;  // of the user's own, when they are known (format/StyledTypes.h)
-    bool ByteaHex = true;
     bool IntegerDateTimes = true;
     bool WideMoney = true;  // 64 bits, since server 8.3
     MoneyForm Money;

@@ -27,7 +27,6 @@ namespace {
 
 bool IsText(TDataType type) { return IsSliceType(type) && !IsBytesType(type); }
 bool IsWide(TDataType type) { return IsWideText(type) || type == dtFixedWideChar; }
-bool IsMoment(TDataType type) { return IsMomentType(type) || FamilyOf(type) == PgFamily::ServerMoment; }
 bool IsDate(TDataType type) { return type == dtDate || type == dtPgDate; }
 bool IsTimeOfDay(TDataType type) { return type == dtTime || type == dtPgTime; }
 

@@ -322,7 +322,6 @@ TEST(Decoders, OtherStorageTypes) {
 
     settings.ClientEncoding = &Encoding::GetEncoding(28591);
     EXPECT_EQ(DecodeCell(memory, dtMemo, oidText, true, "\xE9", settings).Text(), "é");
-    settings.ByteaHex = false;
     EXPECT_EQ(DecodeCell(memory, dtBlob, oidBytea, false, "\\\\a\\001\\377", settings).Text(), "\\a\1\xFF");
 }
 
