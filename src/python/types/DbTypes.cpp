@@ -122,16 +122,11 @@ PyTypeObject DbTypeType = {
     .tp_new = New,
 };
 
-PyTypeObject SpecificType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.specific",
-    .tp_basicsize = sizeof(PyObject),
-    .tp_flags = flags,
-    .tp_doc =
-        "The base of the module's types for values that only this server has: `numeric`, the\r\n"
-        "geometric types, and the vectors.",
-    .tp_new = PyType_GenericNew,
-};
+PyTypeObject SpecificType =
+    MakeType<PyObject>("postgresql.specific",
+                       "The base of the module's types for values that only this server has: `numeric`, the\r\n"
+                       "geometric types, and the vectors.",
+                       PyBaseObject_Type);
 
 PyTypeObject NaNType = {
     .ob_base = TypeHead,
@@ -155,14 +150,8 @@ PyTypeObject InfinityType = {
     .tp_new = PyType_GenericNew,
 };
 
-PyTypeObject NegInfinityType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.-Infinity",
-    .tp_basicsize = sizeof(PyObject),
-    .tp_flags = flags,
-    .tp_doc = "The type of `-postgresql.Infinity`.",
-    .tp_new = PyType_GenericNew,
-};
+PyTypeObject NegInfinityType =
+    MakeType<PyObject>("postgresql.-Infinity", "The type of `-postgresql.Infinity`.", PyBaseObject_Type);
 
 PyRef NewDbType(const char* name, std::span<const int> codes, std::span<const int> alsoEqual) {
     PyRef dbType = Check(New(&DbTypeType, nullptr, nullptr));
