@@ -7,27 +7,22 @@
 
 namespace {
 
-// Members by ordinal.
-constexpr std::string_view sslModes[] = {"smDisable", "smRequire", "smPrefer", "smAllow", "smVerifyCA", "smVerifyFull"};
-constexpr std::string_view protocolVersions[] = {"pv20", "pv30", "pvAuto"};
-constexpr std::string_view ipVersions[] = {"ivIPv4", "ivIPv6", "ivIPBoth"};
-constexpr std::string_view authenticationTypes[] = {"atBasic", "atBearerToken"};
-
 template <auto Member> constexpr std::string_view NameOf() {
     std::string_view name = __PRETTY_FUNCTION__;
     name.remove_prefix(name.find(" Member = ") + 10);
     name = name.substr(0, name.find_first_of(";]"));
     return name.substr(name.rfind(':') + 1);  // or (TSSLMode)6, when there is no such member
 }
-template <class E, int Count> constexpr bool NamesAll(const std::string_view (&names)[Count]) {
-    const auto areEqual = [&]<int... Ordinals>(std::integer_sequence<int, Ordinals...>) {
-        return ((names[Ordinals] == NameOf<E{Ordinals}>()) && ...);
-    };
-    return areEqual(std::make_integer_sequence<int, Count>()) && NameOf<E{Count}>().starts_with('(');
+// The names of an enumeration's members, by ordinal.
+template <class E, int... Ordinals> constexpr auto GetMembers() {
+    constexpr int next = sizeof...(Ordinals);
+    if constexpr (NameOf<E{next}>().starts_with('(')) {
+        return std::array{NameOf<E{Ordinals}>()...};
+    } else {
+        return GetMembers<E, Ordinals..., next>();
+    }
 }
-// A member that is added or moved does not compile until its name is.
-static_assert(NamesAll<TSSLMode>(sslModes) && NamesAll<TProtocolVersion>(protocolVersions) && NamesAll<TIPVersion>(ipVersions) &&
-              NamesAll<THttpAuthenticationType>(authenticationTypes));
+template <class E> constexpr auto Members = GetMembers<E>();
 
 using S = PgSettings;
 
@@ -36,14 +31,12 @@ constexpr TConnectionStringParam Secret(TConnectionStringParam key) {
     return key;
 }
 
-constexpr TConnectionStringParam Choice(std::span<const std::string_view> members, TConnectionStringParam key) {
-    key.Members = members;
+template <class E> constexpr TConnectionStringParam Choice(TConnectionStringParam key) {
+    key.Members = Members<E>;
     return key;
 }
 
-// A typing error must not switch encryption off.
-constexpr TConnectionStringParam StrictChoice(std::span<const std::string_view> members, TConnectionStringParam key) {
-    key.Members = members;
+constexpr TConnectionStringParam OnlyMembers(TConnectionStringParam key) {
     key.OnlyMembers = true;
     return key;
 }
@@ -75,7 +68,7 @@ constexpr TConnectionStringParam loginKeys[] = {
     ConnectionKey<&S::Username>("User ID", {"UserID", "UID", "User", "User Name", "UserName"}),
     Secret(ConnectionKey<&S::Password>("Password", {"PWD"})),
     ConnectionKey<&S::Timeout>("Connection Timeout", {"ConnectionTimeout", "Connect Timeout", "ConnectTimeout"}),
-    Choice(ipVersions, ConnectionKey<&S::IPVersion>("IP Version", {"IPVersion"})),
+    Choice<TIPVersion>(ConnectionKey<&S::IPVersion>("IP Version", {"IPVersion"})),
     ConnectionKey<&S::TypeOptions, &PgTypeOptions::EnablePgGIS>("EnablePgGIS"),
 };
 
@@ -89,7 +82,8 @@ constexpr TConnectionStringParam tlsKeys[] = {
         {"SSL Cipher", "SSL Chipher List", "SSL CipherList", "SSL ChipherList", "SSLCipherList", "SSLChipherList"}),
     ConnectionKey<&S::SSLOptions, &TSSLOptions::Key>("SSL Key", {"SSLKey"}),
     Secret(ConnectionKey<&S::SSLOptions, &TSSLOptions::KeyPassword>("SSL Key Password", {"SSLKeyPassword"})),
-    StrictChoice(sslModes, ConnectionKey<&S::SSLMode>("SSL Mode", {"SSLMode"})),
+    // A typing error must not switch encryption off.
+    OnlyMembers(Choice<TSSLMode>(ConnectionKey<&S::SSLMode>("SSL Mode", {"SSLMode"}))),
     ConnectionKey<&S::IgnoreServerCertificateValidity>("Ignore Server Certificate Validity",
                                                        {"SSLIgnoreServerCertificateValidity"}),
     ConnectionKey<&S::IgnoreServerCertificateConstraints>("Ignore Server Certificate Constraints",
@@ -107,8 +101,8 @@ constexpr TConnectionStringParam httpKeys[] = {
     ConnectionKey<&S::HttpOptions, &THttpOptions::Username>("Http User Name", {"Http Username", "HttpUsername"}),
     Secret(ConnectionKey<&S::HttpOptions, &THttpOptions::Password>("Http Password", {"HttpPassword"})),
     Secret(ConnectionKey<&S::HttpOptions, &THttpOptions::Token>("Http Token", {"HttpToken"})),
-    Choice(authenticationTypes, ConnectionKey<&S::HttpOptions, &THttpOptions::AuthenticationType>("Http Authentication Type",
-                                                                                                  {"HttpAuthenticationType"})),
+    Choice<THttpAuthenticationType>(ConnectionKey<&S::HttpOptions, &THttpOptions::AuthenticationType>(
+        "Http Authentication Type", {"HttpAuthenticationType"})),
     ConnectionKey<&S::HttpOptions, &THttpOptions::TrustServerCertificate>("Http Trust Server Certificate",
                                                                           {"HttpTrustServerCertificate"}),
 };
@@ -135,7 +129,7 @@ constexpr TConnectionStringParam sshKeys[] = {
 };
 
 constexpr TConnectionStringParam sessionKeys[] = {
-    Choice(protocolVersions, ConnectionKey<&S::ProtocolVersion>("Protocol", {"Protocol Version", "ProtocolVersion"})),
+    Choice<TProtocolVersion>(ConnectionKey<&S::ProtocolVersion>("Protocol", {"Protocol Version", "ProtocolVersion"})),
     WithSameAsDefault("5432", ConnectionKey<&S::Port>("Port")),
     ConnectionKey<&S::Schema>("Schema", {"Initial Schema", "InitialSchema"}),
     ConnectionKey<&S::Charset>("Character Set", {"CharacterSet", "Charset"}),
