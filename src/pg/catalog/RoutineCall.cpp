@@ -92,7 +92,7 @@ public:
     // An argument whose name no parameter has.
     const PgArgument* FindStranger() const {
         const auto found = std::ranges::find(owners_, nullptr);
-        return found == owners_.end() ? nullptr : &arguments_[static_cast<std::size_t>(found - owners_.begin())];
+        return found == owners_.end() ? nullptr : &arguments_[found - owners_.begin()];
     }
 
     // With `complete` there are arguments for the outputs, too.
@@ -145,7 +145,7 @@ private:
     bool TakeNamed(const PgRoutineParam& param) {
         const auto found = std::ranges::find(owners_, &param);
         if (found == owners_.end() || (hasGap_ && param.Name.empty())) return false;
-        Take(param, static_cast<std::size_t>(found - owners_.begin()), false);
+        Take(param, found - owners_.begin(), false);
         return true;
     }
 
@@ -184,7 +184,7 @@ int GetDistance(const PgRoutineCall& call, std::span<const PgArgument> arguments
     int distance = 0;
     for (const auto& item : call.Items) {
         if (item.Argument < 0) continue;
-        distance += GetDistance(arguments[static_cast<std::size_t>(item.Argument)].Value, TypeOf(call, item));
+        distance += GetDistance(arguments[item.Argument].Value, TypeOf(call, item));
     }
     return distance;
 }
@@ -207,7 +207,7 @@ void SetTypeNames(PgRoutineCall& call, std::span<const PgArgument> arguments) {
     for (auto& item : call.Items) {
         const auto& type = TypeOf(call, item);
         if (item.Argument >= 0) {
-            item.TypeName = GetCast(*call.Routine, type, arguments[static_cast<std::size_t>(item.Argument)].Value);
+            item.TypeName = GetCast(*call.Routine, type, arguments[item.Argument].Value);
         } else if (type.Category != 'P') {
             item.TypeName = type.TypeName;
         }
