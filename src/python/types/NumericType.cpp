@@ -159,23 +159,10 @@ PyObject* Format(PyObject* self, PyObject* format) {
     });
 }
 
-bool Holds(const TPgNumeric& a, const TPgNumeric& b, int operation) {
-    if (a.Sign == TPgNumeric::NaN && b.Sign == TPgNumeric::NaN) return operation == Py_EQ;
+PyObject* Compare(const TPgNumeric& a, const TPgNumeric& b, int operation) {
+    if (a.Sign == TPgNumeric::NaN && b.Sign == TPgNumeric::NaN) return PyBool_FromLong(operation == Py_EQ);
     const std::partial_ordering order = Compare(a, b);
-    switch (operation) {
-        case Py_EQ:
-            return order == 0;
-        case Py_NE:
-            return order != 0;
-        case Py_LT:
-            return order < 0;
-        case Py_LE:
-            return order <= 0;
-        case Py_GT:
-            return order > 0;
-        default:
-            return order >= 0;
-    }
+    Py_RETURN_RICHCOMPARE(order, 0, operation);
 }
 
 // decimal.Decimal, or nothing: a program that has not imported the module has no such value.
@@ -191,7 +178,8 @@ Ref<TPgNumeric> ReadInt(PyObject* value) { return New<TPgNumeric>(GetText(Check(
 
 PyObject* Compare(PyObject* self, PyObject* other, int operation) {
     return Guard([&] {
-        if (GetPythonType(other) == TPythonType::ptUnknown) {
+        const TPythonType type = GetPythonType(other);
+        if (type == TPythonType::ptUnknown) {
             // Numbers of any size are Decimals, so they do the comparing.
             const PyRef decimal = FindDecimal();
             if (decimal && Check(PyObject_IsInstance(other, decimal.Get()))) {
@@ -199,13 +187,12 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
             }
         }
         try {
-            const TPythonType type = GetPythonType(other);
             const Ref<TPgNumeric> a = GetNumeric(self);
             Ref<TPgNumeric> b = type == TPythonType::ptLong ? ReadInt(other) : PythonToNumeric(other);
             // Such a float is a whole number. It equals that one, as well as what its shortest text says.
             const bool isLarge = type == TPythonType::ptFloat && std::fabs(PyFloat_AS_DOUBLE(other)) >= 0x1p53;
             if (isLarge && b->Digits.size() > 0 && ::Compare(*a, *b) != 0) b = ReadInt(Check(PyNumber_Long(other)).Get());
-            return Check(PyBool_FromLong(b && Holds(*a, *b, operation)));
+            return b ? Check(Compare(*a, *b, operation)) : PyRef::Borrow(Py_False);
         } catch (const EConvertError&) {
             RaiseMisuse("illegal comparison");
         }
