@@ -62,8 +62,9 @@ int GetDistance(const Variant& value, const PgRoutineParam& type) {
     const auto& own = FindOwnType(value);
     if (type.TypeOID == own.Oid) return 0;
     const auto found = std::ranges::find(own.Others, type.TypeOID);
-    const bool fits = type.TypeOID != oidInt2 || (own.Oid == oidInt4 && std::in_range<std::int16_t>(value.ToInt64()));
-    if (found != own.Others.end() && fits) return static_cast<int>(found - own.Others.begin()) + 1;
+    if (found != own.Others.end() && (type.TypeOID != oidInt2 || std::in_range<std::int16_t>(value.ToInt64()))) {
+        return static_cast<int>(found - own.Others.begin()) + 1;
+    }
     const bool isInteger = type.TypeOID == oidInt2 || type.TypeOID == oidInt4 || type.TypeOID == oidInt8;
     if (own.Category == type.Category && !isInteger) return 10;
     if (type.Category == 'P') return 15;
@@ -104,7 +105,7 @@ public:
                 if (!(byName_ ? TakeNamed(param) : TakeNext(param)) && !LeaveOut(param)) return std::nullopt;
             }
         }
-        if (byName_ ? HasNameTwice() : next_ != arguments_.size()) return std::nullopt;
+        if (byName_ ? FindStranger() || HasNameTwice() : next_ != arguments_.size()) return std::nullopt;
         return std::move(call_);
     }
 
@@ -246,9 +247,7 @@ PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const
     for (const bool complete : {false, true}) {
         int shortest = std::numeric_limits<int>::max();
         for (const auto& routine : routines) {
-            Matcher matcher(routine, arguments);
-            if (matcher.FindStranger()) continue;
-            auto call = matcher.Match(complete);
+            auto call = Matcher(routine, arguments).Match(complete);
             if (!call) continue;
             const int distance = GetDistance(*call, arguments);
             if (distance >= shortest) continue;
