@@ -28,15 +28,11 @@ PyObject* Str(PyObject* self) { return PyObject_Str(Of(self).Values); }
 Py_ssize_t Length(PyObject* self) { return PyDict_Size(Of(self).Values); }
 
 PyObject* Item(PyObject* self, Py_ssize_t index) {
-    Py_ssize_t position = 0;
-    PyObject *code, *name;
-    while (index >= 0 && PyDict_Next(Of(self).Values, &position, &code, &name)) {
-        if (index-- > 0) continue;
-        const PyRef keepCode = PyRef::Borrow(code), keepName = PyRef::Borrow(name);
-        return PyTuple_Pack(2, code, name);
-    }
-    PyErr_SetString(PyExc_IndexError, "index out of range");
-    return nullptr;
+    return Guard([&] {
+        const PyRef items = Check(PyDict_Items(Of(self).Values));
+        if (index < 0 || index >= PyList_GET_SIZE(items.Get())) RaisePython(PyExc_IndexError, "index out of range");
+        return PyRef::Borrow(PyList_GET_ITEM(items.Get(), index));
+    });
 }
 
 int Contains(PyObject* self, PyObject* value) {
