@@ -97,6 +97,7 @@ SecretText QuoteText(std::string_view value);
 // Makes the rows of the tables. The key of a setting, or of a member of a setting:
 //     ConnectionKey<&PgSettings::Schema>("Schema", {"Initial Schema"})
 //     ConnectionKey<&PgSettings::SSLOptions, &TSSLOptions::CA>("SSL CA Cert")
+// Its type tells the members of an enumeration, and that a SecretText is secret.
 
 // The texts of plain values.
 void ReadSetting(std::string_view text, std::string& value);
@@ -112,12 +113,28 @@ std::string SettingToText(const std::optional<bool>& value);
 
 template <class Settings, class Member> Settings OwnerOf(Member Settings::*);
 
+template <auto Member> constexpr std::string_view NameOf() {
+    std::string_view name = __PRETTY_FUNCTION__;
+    name.remove_prefix(name.find(" Member = ") + 10);
+    name = name.substr(0, name.find_first_of(";]"));
+    return name.substr(name.rfind(':') + 1);  // or (Colour)3, when there is no such member
+}
+template <class E, int... Ordinals> constexpr auto GetMemberNames() {
+    constexpr int next = sizeof...(Ordinals);
+    if constexpr (NameOf<E{next}>().find(')') != std::string_view::npos) {
+        return std::array{NameOf<E{Ordinals}>()...};
+    } else {
+        return GetMemberNames<E, Ordinals..., next>();
+    }
+}
+template <class E> inline constexpr auto MemberNames = GetMemberNames<E>();
+
 template <auto First, auto... Rest>
 constexpr TConnectionStringParam ConnectionKey(std::string_view name, std::array<std::string_view, 6> synonyms = {}) {
     using Owner = decltype(OwnerOf(First));
+    using Value = std::remove_reference_t<decltype(((std::declval<Owner&>().*First).*....*Rest))>;
     constexpr auto set = [](const TConnectionStringParam& key, ConnectionSettings& settings, std::string_view text) {
         auto& value = ((static_cast<Owner&>(settings).*First).*....*Rest);
-        using Value = std::remove_reference_t<decltype(value)>;
         if constexpr (std::is_enum_v<Value>) {
             const auto ordinal = key.FindMember(text);
             value = ordinal ? static_cast<Value>(*ordinal) : ((Owner().*First).*....*Rest);
@@ -127,7 +144,7 @@ constexpr TConnectionStringParam ConnectionKey(std::string_view name, std::array
     };
     constexpr auto get = [](const TConnectionStringParam& key, const ConnectionSettings& settings) -> SecretText {
         const auto& value = ((static_cast<const Owner&>(settings).*First).*....*Rest);
-        if constexpr (std::is_enum_v<std::remove_cvref_t<decltype(value)>>) {
+        if constexpr (std::is_enum_v<Value>) {
             return key.MemberName(static_cast<std::size_t>(value));
         } else {
             return SettingToText(value);
@@ -136,5 +153,8 @@ constexpr TConnectionStringParam ConnectionKey(std::string_view name, std::array
     constexpr auto isEqual = [](const ConnectionSettings& one, const ConnectionSettings& other) {
         return ((static_cast<const Owner&>(one).*First).*....*Rest) == ((static_cast<const Owner&>(other).*First).*....*Rest);
     };
-    return {.Name = name, .Synonyms = synonyms, .Set = set, .Get = get, .IsEqual = isEqual};
+    TConnectionStringParam key{.Name = name, .Synonyms = synonyms, .Set = set, .Get = get, .IsEqual = isEqual};
+    if constexpr (std::is_enum_v<Value>) key.Members = MemberNames<Value>;
+    key.Secret = std::is_same_v<Value, SecretText>;
+    return key;
 }

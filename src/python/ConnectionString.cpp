@@ -7,11 +7,8 @@
 
 namespace {
 
-constexpr std::string_view timeKinds[] = {"tkLocal", "tkUTC"};
-
 constexpr TConnectionStringParam MakeTimeKind() {
     auto key = ConnectionKey<&PythonSettings::TimeKind>("TimeKind");
-    key.Members = timeKinds;
     key.MemberPrefix = "tk";
     return key;
 }

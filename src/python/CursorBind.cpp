@@ -347,9 +347,14 @@ Variant PythonToVariant(PyObject* value) {
             return ToBytes(AsBytes(GetBytes(value)));
         case ptBinary:
             return ToBytes(AsBytes(GetBinaryData(value)));
-        case ptDate:
-            return DateTime{double(DayNumber(PyDateTime_GET_YEAR(value), PyDateTime_GET_MONTH(value), PyDateTime_GET_DAY(value)) -
-                                   DayOf1899)};
+        case ptDate: {
+            const DateTime day{double(
+                DayNumber(PyDateTime_GET_YEAR(value), PyDateTime_GET_MONTH(value), PyDateTime_GET_DAY(value)) - DayOf1899)};
+            if (day.Days != 0) return day;
+            const auto date = New<TPgDate>();  // 0 could be a time of day
+            date->SetAsDateTime(day);
+            return date;
+        }
         case ptTime:
             return WithZone(value, ReadTime(value));
         case ptDateTime:

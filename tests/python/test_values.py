@@ -205,6 +205,10 @@ class ValueTest(DatabaseTest):
             with self.subTest(kind, value=value):
                 self.assertEqual(self.fetch("SELECT CAST(:value AS %s)::text" % kind, (value,)), expected)
 
+    def test_every_date_is_a_date(self):
+        for day in date(1899, 12, 30), date(1899, 12, 31):  # Day 0 is also how a program in C++ writes midnight.
+            self.assertEqual(self.fetch("SELECT :day", (day,)), day)
+
     def test_what_does_not_fit_is_refused(self):
         create_table("narrow", "small smallint, word integer, big bigint, label varchar(3), flag boolean, day date")
         for column, value in (("small", 32768), ("small", 70000), ("word", -2147483649), ("word", 1 << 40), ("big", 1 << 63),

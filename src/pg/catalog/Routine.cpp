@@ -7,6 +7,7 @@
 #include "pg/protocol/Protocol.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/values/Array.h"
+#include "pg/values/QuotedText.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
@@ -88,14 +89,7 @@ std::vector<std::string> ReadArray(const std::string& text) {
     std::vector<std::string> items;
     if (text.empty()) return items;
     const TPgArray array(text);
-    for (int i = 1; i <= array.GetCount(); ++i) {
-        auto item = array.GetItem(i).ToText();
-        if (item.starts_with('"')) {
-            item = item.substr(1, item.size() - 2);
-            for (std::size_t at = 0; (at = item.find('\\', at)) != item.npos; ++at) item.erase(at, 1);
-        }
-        items.push_back(std::move(item));
-    }
+    for (int i = 1; i <= array.GetCount(); ++i) items.push_back(Unquote(array.GetItem(i).ToText()));
     return items;
 }
 
@@ -187,7 +181,7 @@ std::vector<PgRoutine> FindRoutines(TPgSQLProtocol& protocol, std::string_view n
 }
 
 const PgRoutine& GetRoutine(TPgSQLProtocol& protocol, std::string_view name, const std::vector<PgRoutine>& routines, int number) {
-    if (number >= 1 && number <= static_cast<int>(routines.size())) return routines[static_cast<std::size_t>(number - 1)];
+    if (number >= 1 && number <= std::ssize(routines)) return routines[number - 1];
     const auto parts = PgSQLInfo.SplitObjectName(name);
     throw Exception(
         fmt::sprintf("Stored procedure \"%s\".\"%s\" not found",

@@ -3,12 +3,13 @@
 #include <fmt/printf.h>
 
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <optional>
 #include <ranges>
+#include <utility>
 
-#include "pg/format/ValueObject.h"
-#include "pg/values/Numeric.h"
+#include "pg/format/OwnTypes.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 
@@ -16,63 +17,56 @@ namespace {
 
 // Which types suit a value
 
-struct Suitable {
-    const char* TypeName;                // of the best one
-    std::vector<std::uint32_t> Types;    // the best one, then those that the server turns it into by itself, by preference
-    std::vector<std::uint32_t> Casts{};  // into these only when it is told to
-    char Category = 0;                   // others of this category will do
+// The type that a value has by itself.
+struct OwnType {
+    std::uint32_t Oid;
+    const char* Name;
+    char Category = 0;                      // others of this category will do
+    std::size_t Implicit = 0;               // into so many of these the server turns it by itself, into the rest when told to
+    std::array<std::uint32_t, 5> Others{};  // by preference
 };
 
-Suitable SuitableForInteger(std::int64_t value) {
-    if (value != static_cast<std::int32_t>(value)) return {"int8", {oidInt8, oidFloat8, oidNumeric, oidFloat4}, {}, 'N'};
-    const bool isSmall = value == static_cast<std::int16_t>(value);
-    return {"int4",
-            {oidInt4, oidFloat8, oidInt8, oidNumeric, oidFloat4},
-            isSmall ? std::vector<std::uint32_t>{oidInt2} : std::vector<std::uint32_t>(),
-            'N'};
-}
-
-Suitable SuitableForObject(const TSharedObject& object) {
-    struct ObjectType {
-        std::uint32_t Oid;
-        const char* Name;
-    };
-    constexpr ObjectType types[] = {{oidPoint, "point"}, {oidLSeg, "lseg"},        {oidBox, "box"},       {oidPath, "path"},
-                                    {oidLine, "line"},   {oidPolygon, "polygon"},  {oidCircle, "circle"}, {oidDate, "date"},
-                                    {oidTime, "time"},   {oidInterval, "interval"}};
-    if (dynamic_cast<const TPgNumeric*>(&object)) return {"numeric", {oidNumeric, oidFloat8, oidFloat4}, {}, 'N'};
-    const auto* type = std::ranges::find(types, FindObjectType(object), &ObjectType::Oid);
-    if (type != std::end(types)) return {type->Name, {type->Oid}};
-    return {nullptr, {}, {}, 'U'};
-}
-
 // The server would turn a time without a zone into one with a zone as if it were its own, and not that of this machine.
-Suitable SuitableFor(const Variant& value) {
-    if (const auto* time = value.Get<TSQLTimeStamp>()) {
-        if (time->Year == 0) return {"time", {oidTime}, {}, 'D'};
-        return {"timestamp", {oidTimeStamp}, {oidTimeStampTZ, oidDate}, 'D'};
-    }
-    if (const auto* time = value.Get<TSQLTimeStampOffset>()) {
-        if (time->Year == 0) return {"timetz", {oidTimeTZ}, {oidTime}, 'D'};
-        return {"timestamptz", {oidTimeStampTZ}, {oidTimeStamp, oidDate}, 'D'};
-    }
-    if (const auto* object = value.Get<Ref<TSharedObject>>()) return SuitableForObject(**object);
-    if (value.IsNull() || value.IsText()) return {"text", {oidText, oidVarChar, oidBpChar}, {}, 'S'};
-    if (value.Get<bool>()) return {"bool", {oidBool}, {}, 'B'};
-    if (value.Get<Bytes>()) return {"bytea", {oidBytea}};
-    if (value.Get<DateTime>()) return {"date", {oidDate, oidTimeStamp}, {oidTimeStampTZ}, 'D'};
-    if (value.Get<double>() || value.Get<float>()) return {"float8", {oidFloat8}, {oidNumeric, oidFloat4}, 'N'};
-    return SuitableForInteger(value.ToInt64());
+constexpr OwnType ownTypes[] = {
+    {0, nullptr, 'U'},  // that of all other values
+    {oidText, "text", 'S', 2, {oidVarChar, oidBpChar}},
+    {oidBool, "bool", 'B'},
+    {oidBytea, "bytea"},
+    {oidInt4, "int4", 'N', 4, {oidFloat8, oidInt8, oidNumeric, oidFloat4, oidInt2}},
+    {oidInt8, "int8", 'N', 3, {oidFloat8, oidNumeric, oidFloat4}},
+    {oidFloat8, "float8", 'N', 0, {oidNumeric, oidFloat4}},
+    {oidNumeric, "numeric", 'N', 2, {oidFloat8, oidFloat4}},
+    {oidDate, "date", 'D', 1, {oidTimeStamp, oidTimeStampTZ}},
+    {oidTime, "time", 'D'},
+    {oidTimeTZ, "timetz", 'D', 0, {oidTime}},
+    {oidTimeStamp, "timestamp", 'D', 0, {oidTimeStampTZ, oidDate}},
+    {oidTimeStampTZ, "timestamptz", 'D', 0, {oidTimeStamp, oidDate}},
+    {oidInterval, "interval"},
+    {oidPoint, "point"},
+    {oidLSeg, "lseg"},
+    {oidBox, "box"},
+    {oidPath, "path"},
+    {oidLine, "line"},
+    {oidPolygon, "polygon"},
+    {oidCircle, "circle"},
+};
+
+const OwnType& FindOwnType(const Variant& value) {
+    const bool isText = value.IsNull() || value.IsText();
+    const auto* found = std::ranges::find(ownTypes, isText ? std::uint32_t{oidText} : TypeOfKind(GetKind(value)), &OwnType::Oid);
+    return found == std::end(ownTypes) ? ownTypes[0] : *found;
 }
 
 // How far a type is from the value's own.
 int GetDistance(const Variant& value, const PgRoutineParam& type) {
-    auto suitable = SuitableFor(value);
-    suitable.Types.insert(suitable.Types.end(), suitable.Casts.begin(), suitable.Casts.end());
-    const auto found = std::ranges::find(suitable.Types, type.TypeOID);
-    if (found != suitable.Types.end()) return static_cast<int>(found - suitable.Types.begin());
+    const auto& own = FindOwnType(value);
+    if (type.TypeOID == own.Oid) return 0;
+    const auto found = std::ranges::find(own.Others, type.TypeOID);
+    if (found != own.Others.end() && (type.TypeOID != oidInt2 || std::in_range<std::int16_t>(value.ToInt64()))) {
+        return static_cast<int>(found - own.Others.begin()) + 1;
+    }
     const bool isInteger = type.TypeOID == oidInt2 || type.TypeOID == oidInt4 || type.TypeOID == oidInt8;
-    if (suitable.Category == type.Category && !isInteger) return 10;
+    if (own.Category == type.Category && !isInteger) return 10;
     if (type.Category == 'P') return 15;
     // A text can be read as any type, and any value be written as text.
     return value.IsText() || type.Category == 'S' ? 20 : 30;
@@ -92,7 +86,7 @@ public:
     // An argument whose name no parameter has.
     const PgArgument* FindStranger() const {
         const auto found = std::ranges::find(owners_, nullptr);
-        return found == owners_.end() ? nullptr : &arguments_[static_cast<std::size_t>(found - owners_.begin())];
+        return found == owners_.end() ? nullptr : &arguments_[found - owners_.begin()];
     }
 
     // With `complete` there are arguments for the outputs, too.
@@ -111,7 +105,7 @@ public:
                 if (!(byName_ ? TakeNamed(param) : TakeNext(param)) && !LeaveOut(param)) return std::nullopt;
             }
         }
-        if (byName_ ? HasNameTwice() : next_ != arguments_.size()) return std::nullopt;
+        if (byName_ ? FindStranger() || HasNameTwice() : next_ != arguments_.size()) return std::nullopt;
         return std::move(call_);
     }
 
@@ -145,7 +139,7 @@ private:
     bool TakeNamed(const PgRoutineParam& param) {
         const auto found = std::ranges::find(owners_, &param);
         if (found == owners_.end() || (hasGap_ && param.Name.empty())) return false;
-        Take(param, static_cast<std::size_t>(found - owners_.begin()), false);
+        Take(param, found - owners_.begin(), false);
         return true;
     }
 
@@ -184,7 +178,7 @@ int GetDistance(const PgRoutineCall& call, std::span<const PgArgument> arguments
     int distance = 0;
     for (const auto& item : call.Items) {
         if (item.Argument < 0) continue;
-        distance += GetDistance(arguments[static_cast<std::size_t>(item.Argument)].Value, TypeOf(call, item));
+        distance += GetDistance(arguments[item.Argument].Value, TypeOf(call, item));
     }
     return distance;
 }
@@ -194,20 +188,21 @@ int GetDistance(const PgRoutineCall& call, std::span<const PgArgument> arguments
 // Where there is no other, the value keeps its own type if the server takes that: should another routine have taken the place of
 // this one meanwhile, the call reaches it. A pseudo-type leaves the choice to the value, too.
 std::string GetCast(const PgRoutine& routine, const PgRoutineParam& type, const Variant& value) {
-    const auto suitable = SuitableFor(value);
+    const auto& own = FindOwnType(value);
     if (type.Category != 'P') {
         if (routine.HasNamesake) return type.TypeName;
         if (value.IsNull() || value.IsText()) return {};
-        if (std::ranges::find(suitable.Types, type.TypeOID) == suitable.Types.end()) return type.TypeName;
+        const auto taken = std::span(own.Others).first(own.Implicit);
+        if (type.TypeOID != own.Oid && std::ranges::count(taken, type.TypeOID) == 0) return type.TypeName;
     }
-    return suitable.TypeName ? std::string("pg_catalog.") + suitable.TypeName : std::string();
+    return own.Name ? std::string("pg_catalog.") + own.Name : std::string();
 }
 
 void SetTypeNames(PgRoutineCall& call, std::span<const PgArgument> arguments) {
     for (auto& item : call.Items) {
         const auto& type = TypeOf(call, item);
         if (item.Argument >= 0) {
-            item.TypeName = GetCast(*call.Routine, type, arguments[static_cast<std::size_t>(item.Argument)].Value);
+            item.TypeName = GetCast(*call.Routine, type, arguments[item.Argument].Value);
         } else if (type.Category != 'P') {
             item.TypeName = type.TypeName;
         }
@@ -238,12 +233,13 @@ bool PgRoutineCall::DependsOnOrder() const {
 }
 
 std::string GetTypeNameFor(const Variant& value) {
-    constexpr std::pair<std::string_view, const char*> usual[] = {
-        {"int4", "int"}, {"int8", "bigint"}, {"float8", "float"}, {"bool", "boolean"}};
-    const char* name = SuitableFor(value).TypeName;
-    if (!name) return "text";
-    const auto* found = std::ranges::find(usual, std::string_view(name), &std::pair<std::string_view, const char*>::first);
-    return found == std::end(usual) ? name : found->second;
+    constexpr std::pair<std::uint32_t, const char*> usual[] = {
+        {oidInt4, "int"}, {oidInt8, "bigint"}, {oidFloat8, "float"}, {oidBool, "boolean"}};
+    const auto& own = FindOwnType(value);
+    for (const auto& [oid, name] : usual) {
+        if (own.Oid == oid) return name;
+    }
+    return own.Name ? own.Name : "text";
 }
 
 PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const PgArgument> arguments) {
@@ -251,9 +247,7 @@ PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const
     for (const bool complete : {false, true}) {
         int shortest = std::numeric_limits<int>::max();
         for (const auto& routine : routines) {
-            Matcher matcher(routine, arguments);
-            if (matcher.FindStranger()) continue;
-            auto call = matcher.Match(complete);
+            auto call = Matcher(routine, arguments).Match(complete);
             if (!call) continue;
             const int distance = GetDistance(*call, arguments);
             if (distance >= shortest) continue;

@@ -44,7 +44,7 @@ private:
     TPgGisBaseGeom ReadGeometry(GeometryKinds allowed, int depth) {
         if (*Take(1) != LittleEndian || depth > MaxGeometryDepth) RaiseValue();
         const std::uint32_t type = ReadWord();
-        const GeometryKindInfo* info = FindGeometryKind(type & ~(ZFlag | MFlag | SRIDFlag));
+        const GeometryKindInfo* info = FindGeometryKind(GeometryKind{type & ~(ZFlag | MFlag | SRIDFlag)});
         if (!info || !(allowed & SetOf(info->Kind))) RaiseValue();
 
         TPgGisBaseGeom geometry{.Kind = info->Kind};
@@ -93,48 +93,42 @@ private:
     std::span<const std::byte> rest_;
 };
 
-void WriteCount(ByteBuffer& out, std::size_t count) { out.AppendLE<std::uint32_t>(static_cast<std::uint32_t>(count)); }
+void WriteGeometry(ByteBuffer& out, const TPgGisBaseGeom& geometry, std::int32_t srid);
 
-void WriteOrdinates(ByteBuffer& out, const TPgGisBaseGeom& geometry) {
-    for (double ordinate : geometry.Ordinates) out.AppendLE<double>(ordinate);
+void WriteBody(ByteBuffer& out, const TPgGisBaseGeom& geometry, bool hasRings) {
+    const std::size_t size = GetOrdinateCount(geometry.Dimension), count = geometry.Ordinates.size() / size;
+    const bool isPoint = geometry.Kind == GeometryKind::Point;
+    if (!isPoint) out.AppendLE<std::uint32_t>(static_cast<std::uint32_t>(count + geometry.Items.size()));
+    for (const double ordinate : geometry.Ordinates) out.AppendLE<double>(ordinate);
+    for (std::size_t i = 0; isPoint && count == 0 && i < size; ++i) {
+        out.AppendLE<double>(std::numeric_limits<double>::quiet_NaN());
+    }
+    for (const TPgGisBaseGeom& item : geometry.Items) {
+        if (hasRings) {
+            WriteBody(out, item, false);
+        } else {
+            WriteGeometry(out, item, 0);
+        }
+    }
 }
 
-void WriteItem(ByteBuffer& out, const TPgGisBaseGeom& geometry, std::int32_t srid) {
-    const GeometryKindInfo* info = FindGeometryKind(static_cast<std::uint32_t>(geometry.Kind));
+void WriteGeometry(ByteBuffer& out, const TPgGisBaseGeom& geometry, std::int32_t srid) {
+    const GeometryKindInfo* info = FindGeometryKind(geometry.Kind);
     if (!info) RaiseInvalidGeometryType();
-    const DimensionKind dimension = geometry.Dimension;
     auto type = static_cast<std::uint32_t>(geometry.Kind);
-    if (dimension == XYZ || dimension == XYZM) type |= ZFlag;
-    if (dimension == XYM || dimension == XYZM) type |= MFlag;
+    if (HasZ(geometry.Dimension)) type |= ZFlag;
+    if (HasM(geometry.Dimension)) type |= MFlag;
     if (srid != 0) type |= SRIDFlag;
     out.AppendLE<std::uint8_t>(static_cast<std::uint8_t>(LittleEndian));
     out.AppendLE<std::uint32_t>(type);
     if (srid != 0) out.AppendLE<std::int32_t>(srid);
-
-    const std::size_t size = GetOrdinateCount(dimension);
-    if (geometry.Kind == GeometryKind::Point) {
-        WriteOrdinates(out, geometry);
-        if (geometry.IsEmpty()) {
-            for (std::size_t i = 0; i < size; ++i) out.AppendLE<double>(std::numeric_limits<double>::quiet_NaN());
-        }
-        return;
-    }
-    WriteCount(out, info->Items == 0 ? geometry.Ordinates.size() / size : geometry.Items.size());
-    WriteOrdinates(out, geometry);
-    for (const TPgGisBaseGeom& item : geometry.Items) {
-        if (info->HasRings) {
-            WriteCount(out, item.Ordinates.size() / size);
-            WriteOrdinates(out, item);
-        } else {
-            WriteItem(out, item, 0);
-        }
-    }
+    WriteBody(out, geometry, info->HasRings);
 }
 
 }  // namespace
 
 TPgGisBaseGeom ReadEwkb(std::span<const std::byte> bytes) { return EwkbReader(bytes).Read(); }
-void WriteEwkb(ByteBuffer& out, const TPgGisBaseGeom& geometry) { WriteItem(out, geometry, geometry.SRID); }
+void WriteEwkb(ByteBuffer& out, const TPgGisBaseGeom& geometry) { WriteGeometry(out, geometry, geometry.SRID); }
 
 TPgGisBaseGeom ReadHexEwkb(std::string_view hex) {
     Bytes bytes(hex.size() / 2);

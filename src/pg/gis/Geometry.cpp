@@ -35,21 +35,12 @@ std::string Quoted(std::string_view text) {
     return text.size() <= maxLength ? std::string(text) : std::string(CutText(text, maxLength)) + "...";
 }
 
-// Where a curve that is not empty begins and ends. As on the server, curves meet in X and Y alone.
-struct Place {
-    double X, Y;
-    bool operator==(const Place&) const = default;
-};
-Place FirstPlace(const TPgGisBaseGeom& curve) {
-    if (!curve.Items.empty()) return FirstPlace(curve.Items.front());
+// X and Y of a curve's first or last point. As on the server, curves meet in these alone.
+std::pair<double, double> GetEnd(const TPgGisBaseGeom& curve, bool isLast) {
+    if (!curve.Items.empty()) return GetEnd(isLast ? curve.Items.back() : curve.Items.front(), isLast);
     if (curve.Ordinates.empty()) RaiseInvalidGeometryType();
-    return {curve.Ordinates[0], curve.Ordinates[1]};
-}
-Place LastPlace(const TPgGisBaseGeom& curve) {
-    if (!curve.Items.empty()) return LastPlace(curve.Items.back());
-    if (curve.Ordinates.empty()) RaiseInvalidGeometryType();
-    const double* last = &*curve.Ordinates.end() - GetOrdinateCount(curve.Dimension);
-    return {last[0], last[1]};
+    const std::size_t at = isLast ? curve.Ordinates.size() - GetOrdinateCount(curve.Dimension) : 0;
+    return {curve.Ordinates[at], curve.Ordinates[at + 1]};
 }
 
 void CheckOrdinates(const TPgGisBaseGeom& geometry) {
@@ -69,11 +60,11 @@ void CheckShape(const TPgGisBaseGeom& geometry) {
         if (items.size() != 1 || !hasFourPoints) throw Exception("Index out of range");
     }
     if (geometry.Kind == Polygon || geometry.Kind == Triangle || geometry.Kind == CurvePolygon) {
-        const auto isClosed = [](const auto& ring) { return ring.IsEmpty() || FirstPlace(ring) == LastPlace(ring); };
+        const auto isClosed = [](const auto& ring) { return ring.IsEmpty() || GetEnd(ring, false) == GetEnd(ring, true); };
         if (!std::ranges::all_of(items, isClosed)) throw Exception("The first and last points must be equal");
     }
     if (geometry.Kind == CompoundCurve) {
-        const auto isBroken = [](const auto& a, const auto& b) { return LastPlace(a) != FirstPlace(b); };
+        const auto isBroken = [](const auto& a, const auto& b) { return GetEnd(a, true) != GetEnd(b, false); };
         if (std::ranges::adjacent_find(items, isBroken) != items.end()) {
             throw Exception("The last point of the previos line must be equal to the first point of the next line");
         }
@@ -81,7 +72,7 @@ void CheckShape(const TPgGisBaseGeom& geometry) {
 }
 
 void Check(const TPgGisBaseGeom& geometry, int depth) {
-    const GeometryKindInfo* info = FindGeometryKind(static_cast<std::uint32_t>(geometry.Kind));
+    const GeometryKindInfo* info = FindGeometryKind(geometry.Kind);
     if (!info || depth > MaxGeometryDepth) RaiseInvalidGeometryType();
     if (info->Items == 0) return CheckOrdinates(geometry);
     if (!geometry.Ordinates.empty()) RaiseInvalidGeometryType();
@@ -101,19 +92,19 @@ double TPgGisBaseGeom::GetOrdinate(std::size_t index) const {
 }
 
 double TPgGisBaseGeom::GetZ() const {
-    if (Dimension != DimensionKind::XYZ && Dimension != DimensionKind::XYZM) RaiseInvalidGeometryType();
+    if (!HasZ(Dimension)) RaiseInvalidGeometryType();
     return GetOrdinate(2);
 }
 
 double TPgGisBaseGeom::GetM() const {
-    if (Dimension != DimensionKind::XYM && Dimension != DimensionKind::XYZM) RaiseInvalidGeometryType();
-    return GetOrdinate(Dimension == DimensionKind::XYM ? 2 : 3);
+    if (!HasM(Dimension)) RaiseInvalidGeometryType();
+    return GetOrdinate(GetOrdinateCount(Dimension) - 1);
 }
 
 void CheckGeometry(const TPgGisBaseGeom& geometry) { Check(geometry, 0); }
 
-const GeometryKindInfo* FindGeometryKind(std::uint32_t kind) {
-    const auto* info = std::ranges::find(Kinds, kind, [](const auto& row) { return static_cast<std::uint32_t>(row.Kind); });
+const GeometryKindInfo* FindGeometryKind(GeometryKind kind) {
+    const auto* info = std::ranges::find(Kinds, kind, &GeometryKindInfo::Kind);
     return info == std::end(Kinds) ? nullptr : info;
 }
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 // The numbers are those of the binary format.
-enum class GeometryKind : std::uint8_t {
+enum class GeometryKind : std::uint32_t {
     None = 0,
     Point = 1,
     LineString = 2,
@@ -27,9 +27,9 @@ enum class GeometryKind : std::uint8_t {
 
 // Which ordinates a point has. M is a measure.
 enum class DimensionKind : std::uint8_t { XY, XYZ, XYM, XYZM };
-constexpr std::size_t GetOrdinateCount(DimensionKind dimension) {
-    return dimension == DimensionKind::XY ? 2 : dimension == DimensionKind::XYZM ? 4 : 3;
-}
+constexpr bool HasZ(DimensionKind dimension) { return dimension == DimensionKind::XYZ || dimension == DimensionKind::XYZM; }
+constexpr bool HasM(DimensionKind dimension) { return dimension >= DimensionKind::XYM; }
+constexpr std::size_t GetOrdinateCount(DimensionKind dimension) { return std::size_t{2} + HasZ(dimension) + HasM(dimension); }
 
 // A PostGIS geometry. Points and strings of points have ordinates, all others have items. A geometry with neither is empty.
 struct TPgGisBaseGeom {
@@ -71,7 +71,7 @@ struct GeometryKindInfo {
 };
 
 // nullptr when no kind has the number, or when the word begins with no keyword.
-const GeometryKindInfo* FindGeometryKind(std::uint32_t kind);
+const GeometryKindInfo* FindGeometryKind(GeometryKind kind);
 const GeometryKindInfo* FindGeometryKind(std::string_view word);
 
 [[noreturn]] void RaiseInvalidGeometry(std::string_view text);        // "Invalid variable value: %s"

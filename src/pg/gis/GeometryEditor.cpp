@@ -22,6 +22,10 @@ std::vector<double>& TPgGisEditor::Points() const {
     return hasRing ? geometry_.Items.front().Ordinates : geometry_.Ordinates;
 }
 
+std::vector<double>::iterator TPgGisEditor::PointAt(std::size_t index) const {
+    return Points().begin() + static_cast<std::ptrdiff_t>(index * PointSize());
+}
+
 std::size_t TPgGisEditor::GetCount() const { return HasPoints() ? Points().size() / PointSize() : geometry_.Items.size(); }
 
 void TPgGisEditor::CheckIndex(std::size_t index) const {
@@ -37,6 +41,13 @@ void TPgGisEditor::CheckCanGrow(bool inMiddle) const {
     if (isFixed || (isRing_ && !inMiddle)) throw Exception("Operation not supported");
 }
 
+// Where an item may come or go.
+void TPgGisEditor::CheckInside(std::size_t index) const {
+    CheckCanGrow(true);
+    CheckIndex(index);
+    if (isRing_ && (index == 0 || index + 1 == GetCount())) throw Exception("You cannot work with last and first element");
+}
+
 // Members depend on each other, and the whole is checked before it takes the place of the old one.
 template <class Change> void TPgGisEditor::ChangeItems(Change&& change) {
     auto changed = geometry_;
@@ -48,20 +59,17 @@ template <class Change> void TPgGisEditor::ChangeItems(Change&& change) {
 TPgGisBaseGeom TPgGisEditor::GetItem(std::size_t index) const {
     CheckIndex(index);
     if (!HasPoints()) return geometry_.Items[index];
-    const auto point = Points().begin() + static_cast<std::ptrdiff_t>(index * PointSize());
     return {.Kind = Point,
             .Dimension = geometry_.Dimension,
             .ShowsZ = geometry_.ShowsZ,
-            .Ordinates = {point, point + static_cast<std::ptrdiff_t>(PointSize())}};
+            .Ordinates = {PointAt(index), PointAt(index + 1)}};
 }
 
 void TPgGisEditor::SetItem(std::size_t index, const TPgGisBaseGeom& item) {
     CheckIndex(index);
-    if (!HasPoints()) return ChangeItems([&](auto& items) { items[index] = TPgGisBaseGeom(item); });
+    if (!HasPoints()) return ChangeItems([&](auto& items) { items[index] = item; });
     CheckPoint(item);
-    const auto set = [&](std::size_t place) {
-        std::ranges::copy(item.Ordinates, Points().begin() + static_cast<std::ptrdiff_t>(place * PointSize()));
-    };
+    const auto set = [&](std::size_t place) { std::ranges::copy(item.Ordinates, PointAt(place)); };
     const auto last = GetCount() - 1;
     const bool isClosed = isRing_ || geometry_.Kind == Triangle;
     set(index);
@@ -71,32 +79,26 @@ void TPgGisEditor::SetItem(std::size_t index, const TPgGisBaseGeom& item) {
 
 void TPgGisEditor::Append(const TPgGisBaseGeom& item) {
     CheckCanGrow(false);
-    if (!HasPoints()) return ChangeItems([&](auto& items) { items.push_back(TPgGisBaseGeom(item)); });
-    CheckPoint(item);
-    const auto point = item.Ordinates;
-    Points().insert(Points().end(), point.begin(), point.end());
+    InsertAt(GetCount(), item);
 }
 
 void TPgGisEditor::Insert(std::size_t index, const TPgGisBaseGeom& item) {
-    CheckCanGrow(true);
-    CheckIndex(index);
-    const auto place = static_cast<std::ptrdiff_t>(index);
-    if (!HasPoints()) return ChangeItems([&](auto& items) { items.insert(items.begin() + place, TPgGisBaseGeom(item)); });
-    if (isRing_ && (index == 0 || index + 1 == GetCount())) throw Exception("You cannot work with last and first element");
+    CheckInside(index);
+    InsertAt(index, item);
+}
+
+void TPgGisEditor::InsertAt(std::size_t index, const TPgGisBaseGeom& item) {
+    if (!HasPoints()) {
+        return ChangeItems([&](auto& items) { items.insert(items.begin() + static_cast<std::ptrdiff_t>(index), item); });
+    }
     CheckPoint(item);
-    const auto point = item.Ordinates;
-    Points().insert(Points().begin() + place * static_cast<std::ptrdiff_t>(PointSize()), point.begin(), point.end());
+    Points().insert(PointAt(index), item.Ordinates.begin(), item.Ordinates.end());
 }
 
 void TPgGisEditor::Delete(std::size_t index) {
-    CheckCanGrow(true);
-    CheckIndex(index);
-    const auto place = static_cast<std::ptrdiff_t>(index);
-    if (!HasPoints()) return ChangeItems([&](auto& items) { items.erase(items.begin() + place); });
-    if (isRing_ && (index == 0 || index + 1 == GetCount())) throw Exception("You cannot work with last and first element");
-    const auto size = static_cast<std::ptrdiff_t>(PointSize());
-    const auto point = Points().begin() + place * size;
-    Points().erase(point, point + size);
+    CheckInside(index);
+    if (!HasPoints()) return ChangeItems([&](auto& items) { items.erase(items.begin() + static_cast<std::ptrdiff_t>(index)); });
+    Points().erase(PointAt(index), PointAt(index + 1));
 }
 
 TPgGisEditor TPgGisEditor::GetRing(std::size_t index) {

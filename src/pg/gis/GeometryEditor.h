@@ -30,9 +30,12 @@ private:
     bool HasPoints() const;
     std::vector<double>& Points() const;
     std::size_t PointSize() const { return GetOrdinateCount(geometry_.Dimension); }
+    std::vector<double>::iterator PointAt(std::size_t index) const;
     void CheckIndex(std::size_t index) const;
     void CheckPoint(const TPgGisBaseGeom& item) const;
     void CheckCanGrow(bool inMiddle) const;
+    void CheckInside(std::size_t index) const;
+    void InsertAt(std::size_t index, const TPgGisBaseGeom& item);
     template <class Change> void ChangeItems(Change&& change);
 
     TPgGisBaseGeom& geometry_;

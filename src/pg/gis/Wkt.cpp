@@ -48,7 +48,7 @@ private:
 
         TPgGisBaseGeom geometry{.Kind = info->Kind};
         std::string_view suffix = word.substr(info->Keyword.size());
-        if (suffix.empty()) suffix = ReadSuffix();
+        if (suffix.empty()) suffix = AcceptWord(IsSuffix);
         if (!suffix.empty()) {
             if (!IsSuffix(suffix)) throw Exception("Invalid command format: " + std::string(word));
             TakeDimension(EqualsNoCase(suffix, "M") ? XYM : suffix.size() == 2 ? XYZM : XYZ);
@@ -77,7 +77,7 @@ private:
         const char next = rest_.empty() ? ')' : rest_.front();
         if (next == ',' || next == ')') throw Exception("Invalid count of commas");
         TPgGisBaseGeom item{.Kind = info.PlainItem};
-        const GeometryKindInfo* plain = FindGeometryKind(static_cast<std::uint32_t>(info.PlainItem));
+        const GeometryKindInfo* plain = FindGeometryKind(info.PlainItem);
         if (!plain || (IsLetter(next) && !StartsWithEmpty())) return ReadGeometry(info.Items, depth);
         if (next != '(' && info.PlainItem == GeometryKind::Point && !IsLetter(next)) {
             ReadPoint(item, *plain);  // MULTIPOINT(1 2,3 4), as the server writes it
@@ -129,17 +129,15 @@ private:
         rest_.remove_prefix(word.size());
         return word;
     }
-    std::string_view ReadSuffix() {
+    // The next word, if it is wanted here.
+    std::string_view AcceptWord(bool (*isWanted)(std::string_view)) {
         const std::string_view before = rest_, word = ReadWord();
-        if (IsSuffix(word)) return word;
+        if (isWanted(word)) return word;
         rest_ = before;
         return {};
     }
     bool AcceptEmpty() {
-        const std::string_view before = rest_;
-        if (EqualsNoCase(ReadWord(), "EMPTY")) return true;
-        rest_ = before;
-        return false;
+        return !AcceptWord([](std::string_view word) { return EqualsNoCase(word, "EMPTY"); }).empty();
     }
     bool StartsWithEmpty() const { return WktReader(*this).AcceptEmpty(); }
 
@@ -160,12 +158,12 @@ public:
     std::string Text;
 
     void WriteGeometry(const TPgGisBaseGeom& geometry) {
-        const GeometryKindInfo* info = FindGeometryKind(static_cast<std::uint32_t>(geometry.Kind));
+        const GeometryKindInfo* info = FindGeometryKind(geometry.Kind);
         if (!info) RaiseInvalidGeometryType();
         Text += info->Keyword;
-        const bool showsZ = !likeServer_ && (geometry.ShowsZ || HasEmptyPart(geometry));
-        if (showsZ && geometry.Dimension != XY && geometry.Dimension != XYM) Text += 'Z';
-        if (geometry.Dimension == XYM || (showsZ && geometry.Dimension == XYZM)) Text += 'M';
+        const bool hasZ = HasZ(geometry.Dimension), showsZ = !likeServer_ && (geometry.ShowsZ || HasEmptyPart(geometry));
+        if (hasZ && showsZ) Text += 'Z';
+        if (HasM(geometry.Dimension) && (!hasZ || showsZ)) Text += 'M';
         if (geometry.IsEmpty()) Text += ' ';
         WriteBody(geometry, *info);
     }
@@ -183,7 +181,7 @@ private:
             if (likeServer_ && info.PlainItem == GeometryKind::Point && !item.IsEmpty()) {
                 WriteOrdinates(item);
             } else if (item.Kind == info.PlainItem) {
-                WriteBody(item, *FindGeometryKind(static_cast<std::uint32_t>(item.Kind)));
+                WriteBody(item, *FindGeometryKind(item.Kind));
             } else {
                 WriteGeometry(item);
             }

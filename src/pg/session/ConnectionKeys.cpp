@@ -7,43 +7,9 @@
 
 namespace {
 
-// Members by ordinal.
-constexpr std::string_view sslModes[] = {"smDisable", "smRequire", "smPrefer", "smAllow", "smVerifyCA", "smVerifyFull"};
-constexpr std::string_view protocolVersions[] = {"pv20", "pv30", "pvAuto"};
-constexpr std::string_view ipVersions[] = {"ivIPv4", "ivIPv6", "ivIPBoth"};
-constexpr std::string_view authenticationTypes[] = {"atBasic", "atBearerToken"};
-
-template <auto Member> constexpr std::string_view NameOf() {
-    std::string_view name = __PRETTY_FUNCTION__;
-    name.remove_prefix(name.find(" Member = ") + 10);
-    name = name.substr(0, name.find_first_of(";]"));
-    return name.substr(name.rfind(':') + 1);  // or (TSSLMode)6, when there is no such member
-}
-template <class E, int Count> constexpr bool NamesAll(const std::string_view (&names)[Count]) {
-    const auto areEqual = [&]<int... Ordinals>(std::integer_sequence<int, Ordinals...>) {
-        return ((names[Ordinals] == NameOf<E{Ordinals}>()) && ...);
-    };
-    return areEqual(std::make_integer_sequence<int, Count>()) && NameOf<E{Count}>().starts_with('(');
-}
-// A member that is added or moved does not compile until its name is.
-static_assert(NamesAll<TSSLMode>(sslModes) && NamesAll<TProtocolVersion>(protocolVersions) && NamesAll<TIPVersion>(ipVersions) &&
-              NamesAll<THttpAuthenticationType>(authenticationTypes));
-
 using S = PgSettings;
 
-constexpr TConnectionStringParam Secret(TConnectionStringParam key) {
-    key.Secret = true;
-    return key;
-}
-
-constexpr TConnectionStringParam Choice(std::span<const std::string_view> members, TConnectionStringParam key) {
-    key.Members = members;
-    return key;
-}
-
-// A typing error must not switch encryption off.
-constexpr TConnectionStringParam StrictChoice(std::span<const std::string_view> members, TConnectionStringParam key) {
-    key.Members = members;
+constexpr TConnectionStringParam OnlyMembers(TConnectionStringParam key) {
     key.OnlyMembers = true;
     return key;
 }
@@ -73,9 +39,9 @@ constexpr TConnectionStringParam loginKeys[] = {
     ConnectionKey<&S::Host>("Data Source", {"Server", "Host"}),
     ConnectionKey<&S::Database>("Database"),
     ConnectionKey<&S::Username>("User ID", {"UserID", "UID", "User", "User Name", "UserName"}),
-    Secret(ConnectionKey<&S::Password>("Password", {"PWD"})),
+    ConnectionKey<&S::Password>("Password", {"PWD"}),
     ConnectionKey<&S::Timeout>("Connection Timeout", {"ConnectionTimeout", "Connect Timeout", "ConnectTimeout"}),
-    Choice(ipVersions, ConnectionKey<&S::IPVersion>("IP Version", {"IPVersion"})),
+    ConnectionKey<&S::IPVersion>("IP Version", {"IPVersion"}),
     ConnectionKey<&S::TypeOptions, &PgTypeOptions::EnablePgGIS>("EnablePgGIS"),
 };
 
@@ -88,8 +54,9 @@ constexpr TConnectionStringParam tlsKeys[] = {
         "SSL Cipher List",
         {"SSL Cipher", "SSL Chipher List", "SSL CipherList", "SSL ChipherList", "SSLCipherList", "SSLChipherList"}),
     ConnectionKey<&S::SSLOptions, &TSSLOptions::Key>("SSL Key", {"SSLKey"}),
-    Secret(ConnectionKey<&S::SSLOptions, &TSSLOptions::KeyPassword>("SSL Key Password", {"SSLKeyPassword"})),
-    StrictChoice(sslModes, ConnectionKey<&S::SSLMode>("SSL Mode", {"SSLMode"})),
+    ConnectionKey<&S::SSLOptions, &TSSLOptions::KeyPassword>("SSL Key Password", {"SSLKeyPassword"}),
+    // A typing error must not switch encryption off.
+    OnlyMembers(ConnectionKey<&S::SSLMode>("SSL Mode", {"SSLMode"})),
     ConnectionKey<&S::IgnoreServerCertificateValidity>("Ignore Server Certificate Validity",
                                                        {"SSLIgnoreServerCertificateValidity"}),
     ConnectionKey<&S::IgnoreServerCertificateConstraints>("Ignore Server Certificate Constraints",
@@ -105,10 +72,9 @@ constexpr TConnectionStringParam httpKeys[] = {
     ConnectionKey<&S::HttpOptions, &THttpOptions::Enabled>("Use Http", {"UseHttp"}),
     ConnectionKey<&S::HttpOptions, &THttpOptions::Url>("Http Url", {"HttpUrl"}),
     ConnectionKey<&S::HttpOptions, &THttpOptions::Username>("Http User Name", {"Http Username", "HttpUsername"}),
-    Secret(ConnectionKey<&S::HttpOptions, &THttpOptions::Password>("Http Password", {"HttpPassword"})),
-    Secret(ConnectionKey<&S::HttpOptions, &THttpOptions::Token>("Http Token", {"HttpToken"})),
-    Choice(authenticationTypes, ConnectionKey<&S::HttpOptions, &THttpOptions::AuthenticationType>("Http Authentication Type",
-                                                                                                  {"HttpAuthenticationType"})),
+    ConnectionKey<&S::HttpOptions, &THttpOptions::Password>("Http Password", {"HttpPassword"}),
+    ConnectionKey<&S::HttpOptions, &THttpOptions::Token>("Http Token", {"HttpToken"}),
+    ConnectionKey<&S::HttpOptions, &THttpOptions::AuthenticationType>("Http Authentication Type", {"HttpAuthenticationType"}),
     ConnectionKey<&S::HttpOptions, &THttpOptions::TrustServerCertificate>("Http Trust Server Certificate",
                                                                           {"HttpTrustServerCertificate"}),
 };
@@ -117,7 +83,7 @@ constexpr TConnectionStringParam proxyKeys[] = {
     ConnectionKey<&S::ProxyOptions, &TProxyOptions::Hostname>("Proxy Host Name", {"Proxy Hostname", "ProxyHostname"}),
     ConnectionKey<&S::ProxyOptions, &TProxyOptions::Port>("Proxy Port", {"ProxyPort"}),
     ConnectionKey<&S::ProxyOptions, &TProxyOptions::Username>("Proxy User Name", {"Proxy Username", "ProxyUsername"}),
-    Secret(ConnectionKey<&S::ProxyOptions, &TProxyOptions::Password>("Proxy Password", {"ProxyPassword"})),
+    ConnectionKey<&S::ProxyOptions, &TProxyOptions::Password>("Proxy Password", {"ProxyPassword"}),
 };
 
 constexpr std::string_view sshSwitches[] = {"Use SSH"};
@@ -126,16 +92,16 @@ constexpr TConnectionStringParam sshKeys[] = {
     ConnectionKey<&S::SSHOptions, &TSSHOptions::Hostname>("SSH Host Name", {"SSH Hostname", "SSHHostname"}),
     ConnectionKey<&S::SSHOptions, &TSSHOptions::Port>("SSH Port", {"SSHPort"}),
     ConnectionKey<&S::SSHOptions, &TSSHOptions::Username>("SSH User Name", {"SSH Username", "SSHUsername"}),
-    Secret(ConnectionKey<&S::SSHOptions, &TSSHOptions::Password>("SSH Password", {"SSHPassword"})),
+    ConnectionKey<&S::SSHOptions, &TSSHOptions::Password>("SSH Password", {"SSHPassword"}),
     ConnectionKey<&S::SSHOptions, &TSSHOptions::ClientKey>("SSH Client Key", {"SSH ClientKey", "SSHClientKey"}),
-    Secret(ConnectionKey<&S::SSHOptions, &TSSHOptions::ClientKeyPassword>("SSH Client Key Password",
-                                                                          {"SSH ClientKeyPassword", "SSHClientKeyPassword"})),
+    ConnectionKey<&S::SSHOptions, &TSSHOptions::ClientKeyPassword>("SSH Client Key Password",
+                                                                   {"SSH ClientKeyPassword", "SSHClientKeyPassword"}),
     ConnectionKey<&S::SSHOptions, &TSSHOptions::ServerKey>("SSH Server Key", {"SSH ServerKey", "SSHServerKey"}),
     ConnectionKey<&S::SSHOptions, &TSSHOptions::Path>("SSH Storage Path", {"SSH StoragePath", "SSHStoragePath"}),
 };
 
 constexpr TConnectionStringParam sessionKeys[] = {
-    Choice(protocolVersions, ConnectionKey<&S::ProtocolVersion>("Protocol", {"Protocol Version", "ProtocolVersion"})),
+    ConnectionKey<&S::ProtocolVersion>("Protocol", {"Protocol Version", "ProtocolVersion"}),
     WithSameAsDefault("5432", ConnectionKey<&S::Port>("Port")),
     ConnectionKey<&S::Schema>("Schema", {"Initial Schema", "InitialSchema"}),
     ConnectionKey<&S::Charset>("Character Set", {"CharacterSet", "Charset"}),

@@ -3,6 +3,7 @@
 #include <limits>
 #include <map>
 #include <mutex>
+#include <tuple>
 
 #include "pg/protocol/LentSession.h"
 #include "pg/protocol/Request.h"
@@ -21,16 +22,11 @@
 
 namespace {
 
-struct DateSettings {
-    TDateStyle Style;
-    TDateOrder Order;
-    TDateOrder InputOrder = TDateOrder::doMDY;
-};
-
-// Such as "ISO, MDY".
-DateSettings ParseDateStyle(std::string_view value) {
+// The style, its order, and that in which the server reads dates. The text is such as "ISO, MDY".
+std::tuple<TDateStyle, TDateOrder, TDateOrder> ParseDateStyle(std::string_view value) {
     const auto text = UpperAscii(value);
     const auto has = [&](std::string_view part) { return text.find(part) != text.npos; };
+    using enum TDateStyle;
     using enum TDateOrder;
     const auto order = has("DMY")         ? doDMY
                        : has("MDY")       ? doMDY
@@ -38,26 +34,24 @@ DateSettings ParseDateStyle(std::string_view value) {
                        : has("SHOW_TIME") ? doShowTime
                                           : doYMD;
     const auto monthFirst = order == doDMY ? doDMY : doMDY;
-    if (has("ISO")) return {TDateStyle::dsISO, doYMD, order};
-    if (has("SQL")) return {TDateStyle::dsSQL, monthFirst, order};
-    if (has("POSTGRES")) return {TDateStyle::dsPostgres, monthFirst, order};
-    if (has("GERMAN")) return {TDateStyle::dsGerman, doDMY, order};
-    if (has("REDWOOD")) return {TDateStyle::dsRedwood, order == doMDY || order == doYMD ? doDMY : order};
-    return {TDateStyle::dsUnknown, order, order};
+    if (has("ISO")) return {dsISO, doYMD, order};
+    if (has("SQL")) return {dsSQL, monthFirst, order};
+    if (has("POSTGRES")) return {dsPostgres, monthFirst, order};
+    if (has("GERMAN")) return {dsGerman, doDMY, order};
+    if (has("REDWOOD")) return {dsRedwood, order == doMDY || order == doYMD ? doDMY : order, doMDY};
+    return {dsUnknown, order, order};
 }
 
 }  // namespace
 
 void TPgSQLConnection::ReadServerParameter(const std::string& name, const std::string& value) {
+    auto& codec = session_->Codec;
     if (EqualsNoCase(name, "DateStyle")) {
-        const auto date = ParseDateStyle(value);
-        session_->Codec.DateStyle = date.Style;
-        session_->Codec.DateOrder = date.Order;
-        session_->Codec.InputOrder = date.InputOrder;
+        std::tie(codec.DateStyle, codec.DateOrder, codec.InputOrder) = ParseDateStyle(value);
     } else if (EqualsNoCase(name, "IntervalStyle")) {
-        session_->Codec.SqlIntervals = EqualsNoCase(value, "sql_standard");
+        codec.SqlIntervals = EqualsNoCase(value, "sql_standard");
     } else if (EqualsNoCase(name, "integer_datetimes")) {
-        session_->Codec.IntegerDateTimes = EqualsNoCase(value, "on");
+        codec.IntegerDateTimes = EqualsNoCase(value, "on");
     } else if (EqualsNoCase(name, "standard_conforming_strings")) {
         session_->HasEscapesInTexts = EqualsNoCase(value, "off");
     }
@@ -131,9 +125,8 @@ void TPgSQLConnection::ResetSession() {
 
 // A new session is worth more than a long wait for an old one, and must fit into the same time.
 Deadline TPgSQLConnection::GetPatience() const {
-    constexpr int longest = 5000, seconds = 1000;
-    const bool isShort = Settings.Timeout > 0 && Settings.Timeout < 2 * longest / seconds;
-    return Deadline(isShort ? Settings.Timeout * seconds / 2 : longest);
+    constexpr int longest = 10;  // seconds, for both
+    return Deadline((Settings.Timeout > 0 ? std::min(Settings.Timeout, longest) : longest) * 1000 / 2);
 }
 
 // A session whose reset fails is still as its last user left it, and is closed.
@@ -154,8 +147,8 @@ bool TPgSQLConnection::LooksOpen() noexcept {
     if (!connected_ || IsInherited() || session_->Protocol.IsBroken()) return false;
     try {
         if (reset_) return !reset_->HasFailed();
-        if (session_->Protocol.IsCatchingUp()) return true;
-        session_->Protocol.Listen(0);  // a server that ends a session says so, and that waits in the socket
+        // A server that ends a session says so, and that waits in the socket.
+        if (!session_->Protocol.IsCatchingUp()) session_->Protocol.Listen(0);
         return true;
     } catch (const std::exception&) {
         return false;
@@ -171,13 +164,11 @@ void TPgSQLConnection::SetEncoding(std::string_view name) {
 namespace {
 
 // Until when the texts of floats are taken to be rounded, for each user of each database that this process has met.
-struct RoundedFloats {
-    std::map<std::string, std::chrono::steady_clock::time_point> Until;
-};
+struct RoundedFloats : std::map<std::string, std::chrono::steady_clock::time_point> {};
 
 auto& KnownRoundedFloats() {
     static std::atomic<RoundedFloats*> found;
-    return MakeOnce(found, [] { return std::make_unique<RoundedFloats>(); }).Until;
+    return MakeOnce(found, [] { return std::make_unique<RoundedFloats>(); });
 }
 
 }  // namespace
@@ -265,11 +256,9 @@ TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
                                 ? AskForRows(protocol, sql, columns)
                                 : AskForRows(protocol, fmt::format("SELECT *, {} FROM ({}) AS answer", origin, sql), columns + 1);
         if (!origin.empty() && result.RowCount() > 0) protocol.SawOrigin(result.GetValue(columns, 0));
-        std::vector<std::vector<std::string>> rows(static_cast<std::size_t>(result.RowCount()));
+        std::vector<std::vector<std::string>> rows(result.RowCount());
         for (int row = 0; row < result.RowCount(); ++row) {
-            for (int column = 0; column < columns; ++column) {
-                rows[static_cast<std::size_t>(row)].push_back(result.GetValue(column, row));
-            }
+            for (int column = 0; column < columns; ++column) rows[row].push_back(result.GetValue(column, row));
         }
         return rows;
     };

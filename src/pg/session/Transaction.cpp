@@ -61,16 +61,11 @@ void TPgSQLTransaction::StartWithNextRequest() {
     if (!GetInTransaction()) waitingBegin_ = GetBeginSQL();
 }
 
-bool TPgSQLTransaction::BeginStatement() {
-    if (connection_.AutoCommit || connection_.IsConsole() || connection_.IsHandlingError() || GetInTransaction()) return false;
-    StartWithNextRequest();
-    return hasStatementsOwn_ = true;
-}
-
-bool TPgSQLTransaction::BeginWork() {
-    if (!connection_.AutoCommit) return BeginStatement();
-    if (GetInTransaction()) return false;
-    waitingBegin_ = "BEGIN";  // the settings of this object are for the program's own transactions
+bool TPgSQLTransaction::Begin(bool isWork) {
+    const bool isOwn = isWork && connection_.AutoCommit;  // the settings of this object are for the program's own transactions
+    const bool isWanted = isOwn || !(connection_.AutoCommit || connection_.IsConsole() || connection_.IsHandlingError());
+    if (!isWanted || GetInTransaction()) return false;
+    waitingBegin_ = isOwn ? "BEGIN" : GetBeginSQL();
     return hasStatementsOwn_ = true;
 }
 

@@ -34,7 +34,7 @@ public:
     public:
         // isWork: it gets a transaction also with AutoCommit on, which the caller commits.
         explicit Statement(TPgSQLTransaction& transaction, bool isWork = false)
-            : transaction_(transaction), begins_(isWork ? transaction.BeginWork() : transaction.BeginStatement()) {}
+            : transaction_(transaction), begins_(transaction.Begin(isWork)) {}
         Statement(const Statement&) = delete;
         ~Statement() {
             if (std::uncaught_exceptions() > before_) transaction_.StatementFailed(begins_);
@@ -48,7 +48,7 @@ public:
     };
     // The same for work that is done by many calls, also with AutoCommit on: then whoever called it has to commit. True when it
     // has begun a transaction, which StatementFailed undoes.
-    bool BeginWork();
+    bool BeginWork() { return Begin(true); }
     void StatementFailed(bool hasBegun) noexcept;
     void StatementDone() { waitingBegin_.clear(); }  // also when the statement has ended the transaction that it began
     // Every statement's request takes along the BEGIN that waits, as its first message.
@@ -67,7 +67,7 @@ public:
     void SessionClosed();
 
 private:
-    bool BeginStatement();
+    bool Begin(bool isWork);
     char ServerStatus() const;  // 'I' without a session
     std::string GetBeginSQL() const;
     void Run(std::string_view sql);
@@ -78,5 +78,5 @@ private:
     const std::shared_ptr<PgSession>& session_;  // of the connection
     std::string waitingBegin_;                   // stays set after it was sent, until the server is seen in a transaction
     std::shared_ptr<const TransactionFate> joined_;
-    bool hasStatementsOwn_ = false;  // BeginStatement has begun one in this session
+    bool hasStatementsOwn_ = false;  // Begin has begun one in this session
 };

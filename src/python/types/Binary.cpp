@@ -35,13 +35,12 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     });
 }
 
-PyObject* Repr(PyObject* self) {
-    const char* name = Py_TYPE(self)->tp_name;
-    if (!Of(self).Value) return PyUnicode_FromFormat("<%s object at %p; value=b''>", name, self);
-    return PyUnicode_FromFormat("<%s object at %p; value=%R>", name, self, Of(self).Value);
-}
-
 PyObject* Str(PyObject* self) { return Of(self).Value ? PyObject_Repr(Of(self).Value) : PyUnicode_FromString("b''"); }
+
+PyObject* Repr(PyObject* self) {
+    const PyRef value(Str(self));
+    return value ? PyUnicode_FromFormat("<%s object at %p; value=%U>", Py_TYPE(self)->tp_name, self, value.Get()) : nullptr;
+}
 
 PyObject* Compare(PyObject* self, PyObject* other, int operation) {
     return Guard([&] {

@@ -28,15 +28,11 @@ PyObject* Str(PyObject* self) { return PyObject_Str(Of(self).Values); }
 Py_ssize_t Length(PyObject* self) { return PyDict_Size(Of(self).Values); }
 
 PyObject* Item(PyObject* self, Py_ssize_t index) {
-    Py_ssize_t position = 0;
-    PyObject *code, *name;
-    while (index >= 0 && PyDict_Next(Of(self).Values, &position, &code, &name)) {
-        if (index-- > 0) continue;
-        const PyRef keepCode = PyRef::Borrow(code), keepName = PyRef::Borrow(name);
-        return PyTuple_Pack(2, code, name);
-    }
-    PyErr_SetString(PyExc_IndexError, "index out of range");
-    return nullptr;
+    return Guard([&] {
+        const PyRef items = Check(PyDict_Items(Of(self).Values));
+        if (index < 0 || index >= PyList_GET_SIZE(items.Get())) RaisePython(PyExc_IndexError, "index out of range");
+        return PyRef::Borrow(PyList_GET_ITEM(items.Get(), index));
+    });
 }
 
 int Contains(PyObject* self, PyObject* value) {
@@ -122,16 +118,11 @@ PyTypeObject DbTypeType = {
     .tp_new = New,
 };
 
-PyTypeObject SpecificType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.specific",
-    .tp_basicsize = sizeof(PyObject),
-    .tp_flags = flags,
-    .tp_doc =
-        "The base of the module's types for values that only this server has: `numeric`, the\r\n"
-        "geometric types, and the vectors.",
-    .tp_new = PyType_GenericNew,
-};
+PyTypeObject SpecificType =
+    MakeType<PyObject>("postgresql.specific",
+                       "The base of the module's types for values that only this server has: `numeric`, the\r\n"
+                       "geometric types, and the vectors.",
+                       PyBaseObject_Type);
 
 PyTypeObject NaNType = {
     .ob_base = TypeHead,
@@ -155,14 +146,8 @@ PyTypeObject InfinityType = {
     .tp_new = PyType_GenericNew,
 };
 
-PyTypeObject NegInfinityType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.-Infinity",
-    .tp_basicsize = sizeof(PyObject),
-    .tp_flags = flags,
-    .tp_doc = "The type of `-postgresql.Infinity`.",
-    .tp_new = PyType_GenericNew,
-};
+PyTypeObject NegInfinityType =
+    MakeType<PyObject>("postgresql.-Infinity", "The type of `-postgresql.Infinity`.", PyBaseObject_Type);
 
 PyRef NewDbType(const char* name, std::span<const int> codes, std::span<const int> alsoEqual) {
     PyRef dbType = Check(New(&DbTypeType, nullptr, nullptr));

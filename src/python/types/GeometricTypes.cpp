@@ -2,7 +2,9 @@
 
 #include <structmember.h>
 
+#include <algorithm>
 #include <array>
+#include <span>
 
 #include "pg/values/Geometric.h"
 #include "python/Boundary.h"
@@ -45,63 +47,20 @@ struct PointsObject {
 };
 
 PointObject& PointOf(PyObject* self) { return *reinterpret_cast<PointObject*>(self); }
-LineObject& LineOf(PyObject* self) { return *reinterpret_cast<LineObject*>(self); }
-PairObject& PairOf(PyObject* self) { return *reinterpret_cast<PairObject*>(self); }
-CircleObject& CircleOf(PyObject* self) { return *reinterpret_cast<CircleObject*>(self); }
 PointsObject& PointsOf(PyObject* self) { return *reinterpret_cast<PointsObject*>(self); }
-
-// Making objects
-
-PyRef NewObject(PyTypeObject& type) { return Check(type.tp_alloc(&type, 0)); }
-
-PyRef MakePoint(double x, double y) {
-    PyRef value = NewObject(PointType);
-    PointOf(value.Get()).X = x;
-    PointOf(value.Get()).Y = y;
-    return value;
-}
-
-void SetPair(PyObject* self, double x1, double y1, double x2, double y2) {
-    SetMember(PairOf(self).First, MakePoint(x1, y1));
-    SetMember(PairOf(self).Second, MakePoint(x2, y2));
-}
-
-// LoadPoint(i) gives the i-th point as a new object.
-template <class F> PyRef MakePointList(std::size_t count, F&& loadPoint) {
-    PyRef list = Check(PyList_New(static_cast<Py_ssize_t>(count)));
-    for (std::size_t i = 0; i < count; ++i) PyList_SET_ITEM(list.Get(), static_cast<Py_ssize_t>(i), loadPoint(i).Release());
-    return list;
-}
-
-// Reading arguments
-
-template <std::size_t N> using Names = const char* const (&)[N];
-
-template <std::size_t N> std::array<PyObject*, 4> ParseArguments(PyObject* args, PyObject* keywords, Names<N> names) {
-    static_assert(N <= 4);
-    constexpr const char* format = &"OOOO"[4 - N];
-    std::array<const char*, N + 1> list{};
-    std::copy(std::begin(names), std::end(names), list.begin());
-    std::array<PyObject*, 4> values{};
-    if (!PyArg_ParseTupleAndKeywords(args, keywords, format, const_cast<char**>(list.data()), &values[0], &values[1], &values[2],
-                                     &values[3])) {
-        throw PythonError{};
-    }
-    return values;
-}
-
-double ToCoordinate(PyObject* value) {
-    const TPythonType type = GetPythonType(value);
-    if (type != TPythonType::ptLong && type != TPythonType::ptFloat) RaiseWrongType();
-    const double number = PyFloat_AsDouble(value);
-    if (number == -1 && PyErr_Occurred()) throw PythonError{};
-    return number;
-}
 
 const PointObject& ToPoint(PyObject* value) {
     if (!value || !PyObject_TypeCheck(value, &PointType)) RaiseWrongType();
     return PointOf(value);
 }
+
+// Values of a fixed size are numbers in the end, as on the wire. A point is two of them.
+using Numbers = std::array<double, 4>;
+
+Numbers NumbersOf(const TPgPoint& point) { return {point.X, point.Y}; }
+Numbers NumbersOf(const TPgLine& line) { return {line.A, line.B, line.C}; }
+Numbers NumbersOf(const TPgTwoPoints& pair) { return {pair.Points[0].X, pair.Points[0].Y, pair.Points[1].X, pair.Points[1].Y}; }
+Numbers NumbersOf(const TPgCircle& circle) { return {circle.Center.X, circle.Center.Y, circle.Radius}; }
 
 template <class T> T ParseValue(PyObject* text) {
     if (!PyUnicode_Check(text)) RaiseWrongType();
@@ -113,124 +72,146 @@ template <class T> T ParseValue(PyObject* text) {
     }
     return value;
 }
+template <class T> Numbers ParseNumbers(PyObject* text) { return NumbersOf(ParseValue<T>(text)); }
 
-// Constructors
+struct Shape {
+    PyTypeObject& Type;
+    std::span<PyMemberDef> Members;  // numbers and points, in the order of the wire
+    std::string_view Text;           // with a # for each number
+    Numbers (*Parse)(PyObject* text);
+    std::array<const char*, 5> Coordinates{};  // names of the arguments, when there are numbers in place of points
+};
 
-int InitPoint(PyObject* self, PyObject* args, PyObject* keywords) {
-    return Guard([&] {
-        const auto set = [self](double x, double y) {
-            PointOf(self).X = x;
-            PointOf(self).Y = y;
-            return 0;
-        };
-        if (CountArguments(args, keywords) == 2) {
-            const auto [x, y, unused1, unused2] = ParseArguments(args, keywords, {"x", "y"});
-            const double first = ToCoordinate(x);
-            return set(first, ToCoordinate(y));
-        }
-        if (CountArguments(args, keywords) != 1) RaiseWrongCount();
-        PyObject* value = ParseArguments(args, keywords, {"value"})[0];
-        if (PyObject_TypeCheck(value, &PointType)) return set(PointOf(value).X, PointOf(value).Y);
-        const auto point = ParseValue<TPgPoint>(value);
-        return set(point.X, point.Y);
-    });
+PyMemberDef pointMembers[] = {{"x", T_DOUBLE, offsetof(PointObject, X), 0, "The x coordinate, a `float`."},
+                              {"y", T_DOUBLE, offsetof(PointObject, Y), 0, "The y coordinate, a `float`."},
+                              {}};
+constexpr Shape pointShape{PointType, {pointMembers, 2}, "(#,#)", ParseNumbers<TPgPoint>};
+
+PyMemberDef lineMembers[] = {{"a", T_DOUBLE, offsetof(LineObject, A), 0, "A in the equation Ax + By + C = 0, a `float`."},
+                             {"b", T_DOUBLE, offsetof(LineObject, B), 0, "B in the equation Ax + By + C = 0, a `float`."},
+                             {"c", T_DOUBLE, offsetof(LineObject, C), 0, "C in the equation Ax + By + C = 0, a `float`."},
+                             {}};
+constexpr Shape lineShape{LineType, {lineMembers, 3}, "{#,#,#}", ParseNumbers<TPgLine>};
+
+PyMemberDef lsegMembers[] = {{"start", T_OBJECT, offsetof(PairObject, First), 0, "One end of the segment, a `point`."},
+                             {"end", T_OBJECT, offsetof(PairObject, Second), 0, "The other end of the segment, a `point`."},
+                             {}};
+constexpr Shape lsegShape{
+    LSegType, {lsegMembers, 2}, "[(#,#),(#,#)]", ParseNumbers<TPgLSeg>, {"startx", "starty", "endx", "endy"}};
+
+PyMemberDef boxMembers[] = {{"upperright", T_OBJECT, offsetof(PairObject, First), 0, "The upper right corner, a `point`."},
+                            {"lowerleft", T_OBJECT, offsetof(PairObject, Second), 0, "The lower left corner, a `point`."},
+                            {}};
+constexpr Shape boxShape{
+    BoxType, {boxMembers, 2}, "((#,#),(#,#))", ParseNumbers<TPgBox>, {"upperrightx", "upperrighty", "lowerleftx", "lowerlefty"}};
+
+PyMemberDef circleMembers[] = {{"center", T_OBJECT, offsetof(CircleObject, Center), 0, "The center, a `point`."},
+                               {"radius", T_DOUBLE, offsetof(CircleObject, Radius), 0, "The radius, a `float`."},
+                               {}};
+constexpr Shape circleShape{
+    CircleType, {circleMembers, 2}, "<(#,#),#>", ParseNumbers<TPgCircle>, {"centerx", "centery", "radius"}};
+
+PyMemberDef pointsMembers[] = {
+    {"points", T_OBJECT, offsetof(PointsObject, Points), 0, "The corners in their order, a list of `point` objects."}, {}};
+
+// Members and numbers
+
+template <class T> T& MemberOf(PyObject* self, const PyMemberDef& member) {
+    return *reinterpret_cast<T*>(reinterpret_cast<char*>(self) + member.offset);
 }
 
-int InitLine(PyObject* self, PyObject* args, PyObject* keywords) {
-    return Guard([&] {
-        const auto set = [self](double a, double b, double c) {
-            LineOf(self).A = a;
-            LineOf(self).B = b;
-            LineOf(self).C = c;
-            return 0;
-        };
-        if (CountArguments(args, keywords) == 3) {
-            const auto [a, b, c, unused] = ParseArguments(args, keywords, {"a", "b", "c"});
-            const double first = ToCoordinate(a), second = ToCoordinate(b);
-            return set(first, second, ToCoordinate(c));
-        }
-        if (CountArguments(args, keywords) != 1) RaiseWrongCount();
-        PyObject* value = ParseArguments(args, keywords, {"value"})[0];
-        if (PyObject_TypeCheck(value, &LineType)) return set(LineOf(value).A, LineOf(value).B, LineOf(value).C);
-        const auto line = ParseValue<TPgLine>(value);
-        return set(line.A, line.B, line.C);
-    });
+double* AddPoint(double* to, PyObject* value) {
+    const PointObject& point = ToPoint(value);
+    *to++ = point.X;
+    *to++ = point.Y;
+    return to;
 }
 
-template <class Value>
-int InitPair(PyObject* self, PyObject* args, PyObject* keywords, PyTypeObject& type, Names<2> points, Names<4> coordinates) {
-    switch (CountArguments(args, keywords)) {
-        case 1: {
-            PyObject* value = ParseArguments(args, keywords, {"value"})[0];
-            if (PyObject_TypeCheck(value, &type)) {
-                const PointObject first = ToPoint(PairOf(value).First), second = ToPoint(PairOf(value).Second);
-                SetPair(self, first.X, first.Y, second.X, second.Y);
-            } else {
-                const auto pair = ParseValue<Value>(value).Points;
-                SetPair(self, pair[0].X, pair[0].Y, pair[1].X, pair[1].Y);
-            }
-            return 0;
+Numbers GetNumbers(PyObject* self, const Shape& shape) {
+    Numbers numbers;
+    double* next = numbers.data();
+    for (const auto& member : shape.Members) {
+        if (member.type == T_DOUBLE) {
+            *next++ = MemberOf<double>(self, member);
+        } else {
+            next = AddPoint(next, MemberOf<PyObject*>(self, member));
         }
-        case 2: {
-            const auto values = ParseArguments(args, keywords, points);
-            const PointObject first = ToPoint(values[0]), second = ToPoint(values[1]);
-            SetPair(self, first.X, first.Y, second.X, second.Y);
-            return 0;
+    }
+    return numbers;
+}
+
+PyRef NewObject(PyTypeObject& type) { return Check(type.tp_alloc(&type, 0)); }
+
+PyRef MakePoint(double x, double y) {
+    PyRef value = NewObject(PointType);
+    PointOf(value.Get()).X = x;
+    PointOf(value.Get()).Y = y;
+    return value;
+}
+
+void SetNumbers(PyObject* self, const Shape& shape, const Numbers& numbers) {
+    const double* next = numbers.data();
+    for (const auto& member : shape.Members) {
+        if (member.type == T_DOUBLE) {
+            MemberOf<double>(self, member) = *next++;
+        } else {
+            SetMember(MemberOf<PyObject*>(self, member), MakePoint(next[0], next[1]));
+            next += 2;
         }
-        case 4: {
-            const auto values = ParseArguments(args, keywords, coordinates);
-            const double x1 = ToCoordinate(values[0]), y1 = ToCoordinate(values[1]), x2 = ToCoordinate(values[2]);
-            SetPair(self, x1, y1, x2, ToCoordinate(values[3]));
-            return 0;
-        }
-        default:
-            RaiseWrongCount();
     }
 }
 
-int InitLSeg(PyObject* self, PyObject* args, PyObject* keywords) {
-    return Guard([&] {
-        return InitPair<TPgLSeg>(self, args, keywords, LSegType, {"start", "end"}, {"startx", "starty", "endx", "endy"});
-    });
+// LoadPoint(i) gives the i-th point as a new object.
+template <class F> PyRef MakePointList(Py_ssize_t count, F&& loadPoint) {
+    PyRef list = Check(PyList_New(count));
+    for (Py_ssize_t i = 0; i < count; ++i) PyList_SET_ITEM(list.Get(), i, loadPoint(i).Release());
+    return list;
 }
 
-int InitBox(PyObject* self, PyObject* args, PyObject* keywords) {
-    return Guard([&] {
-        return InitPair<TPgBox>(self, args, keywords, BoxType, {"upperright", "lowerleft"},
-                                {"upperrightx", "upperrighty", "lowerleftx", "lowerlefty"});
-    });
+// Constructors
+
+double ToCoordinate(PyObject* value) {
+    const TPythonType type = GetPythonType(value);
+    if (type != TPythonType::ptLong && type != TPythonType::ptFloat) RaiseWrongType();
+    const double number = PyFloat_AsDouble(value);
+    if (number == -1 && PyErr_Occurred()) throw PythonError{};
+    return number;
 }
 
-int InitCircle(PyObject* self, PyObject* args, PyObject* keywords) {
-    return Guard([&] {
-        const auto set = [self](double x, double y, double radius) {
-            SetMember(CircleOf(self).Center, MakePoint(x, y));
-            CircleOf(self).Radius = radius;
-            return 0;
-        };
-        switch (CountArguments(args, keywords)) {
-            case 1: {
-                PyObject* value = ParseArguments(args, keywords, {"value"})[0];
-                if (PyObject_TypeCheck(value, &CircleType)) {
-                    const PointObject center = ToPoint(CircleOf(value).Center);
-                    return set(center.X, center.Y, CircleOf(value).Radius);
-                }
-                const auto circle = ParseValue<TPgCircle>(value);
-                return set(circle.Center.X, circle.Center.Y, circle.Radius);
-            }
-            case 2: {
-                const auto values = ParseArguments(args, keywords, {"center", "radius"});
-                const PointObject center = ToPoint(values[0]);
-                return set(center.X, center.Y, ToCoordinate(values[1]));
-            }
-            case 3: {
-                const auto values = ParseArguments(args, keywords, {"centerx", "centery", "radius"});
-                const double x = ToCoordinate(values[0]), y = ToCoordinate(values[1]);
-                return set(x, y, ToCoordinate(values[2]));
-            }
-            default:
-                RaiseWrongCount();
+// The arguments are another value or its text, the members, or numbers alone.
+Numbers ReadArguments(PyObject* args, PyObject* keywords, const Shape& shape) {
+    const Py_ssize_t count = CountArguments(args, keywords);
+    const bool areMembers = count == std::ssize(shape.Members);
+    std::array<const char*, 5> names{"value"};
+    if (areMembers) {
+        std::ranges::transform(shape.Members, names.begin(), &PyMemberDef::name);
+    } else if (count != 1) {
+        names = shape.Coordinates;
+        if (count == 0 || std::ranges::find(names, nullptr) - names.begin() != count) RaiseWrongCount();
+    }
+    PyObject* values[4];
+    if (!PyArg_ParseTupleAndKeywords(args, keywords, &"OOOO"[4 - count], const_cast<char**>(names.data()), &values[0], &values[1],
+                                     &values[2], &values[3])) {
+        throw PythonError{};
+    }
+    if (count == 1) return PyObject_TypeCheck(values[0], &shape.Type) ? GetNumbers(values[0], shape) : shape.Parse(values[0]);
+
+    Numbers numbers;
+    double* next = numbers.data();
+    for (Py_ssize_t i = 0; i < count; ++i) {
+        if (areMembers && shape.Members[i].type == T_OBJECT) {
+            next = AddPoint(next, values[i]);
+        } else {
+            *next++ = ToCoordinate(values[i]);
         }
+    }
+    return numbers;
+}
+
+template <const Shape& Shape> int Init(PyObject* self, PyObject* args, PyObject* keywords) {
+    return Guard([&] {
+        SetNumbers(self, Shape, ReadArguments(args, keywords, Shape));
+        return 0;
     });
 }
 
@@ -247,7 +228,7 @@ template <class Value> int InitPoints(PyObject* self, PyObject* args, PyObject* 
             return 0;
         }
         const auto parsed = ParseValue<Value>(value);
-        SetMember(PointsOf(self).Points, MakePointList(parsed.Points.size(), [&](std::size_t i) {
+        SetMember(PointsOf(self).Points, MakePointList(std::ssize(parsed.Points), [&](Py_ssize_t i) {
                       return MakePoint(parsed.Points[i].X, parsed.Points[i].Y);
                   }));
         PointsOf(self).IsOpen = !parsed.GetClosed();
@@ -257,80 +238,54 @@ template <class Value> int InitPoints(PyObject* self, PyObject* args, PyObject* 
 
 // Texts. str() shows 15 digits; what goes to the server has as many as it takes.
 
-constexpr int ShownDigits = 15;
+constexpr int ShownDigits = 15, AllDigits = 0;
 
-std::string PointText(PyObject* value, int digits) {
-    const PointObject& point = ToPoint(value);
-    return "(" + FloatToText(point.X, digits) + "," + FloatToText(point.Y, digits) + ")";
-}
-
-std::string LineText(PyObject* value, int digits) {
-    const LineObject& line = LineOf(value);
-    return "{" + FloatToText(line.A, digits) + "," + FloatToText(line.B, digits) + "," + FloatToText(line.C, digits) + "}";
-}
-
-std::string PairText(PyObject* value, int digits) {
-    return PointText(PairOf(value).First, digits) + "," + PointText(PairOf(value).Second, digits);
-}
-std::string LSegText(PyObject* value, int digits) { return "[" + PairText(value, digits) + "]"; }
-std::string BoxText(PyObject* value, int digits) { return "(" + PairText(value, digits) + ")"; }
-
-std::string CircleText(PyObject* value, int digits) {
-    return "<" + PointText(CircleOf(value).Center, digits) + "," + FloatToText(CircleOf(value).Radius, digits) + ">";
-}
-
-std::string PointsText(PyObject* value, int digits) {
-    PyObject* list = PointsOf(value).Points;
-    if (!list || !PyList_Check(list)) RaiseWrongType();
+std::string TextOf(PyObject* self, const Shape& shape, int digits) {
+    const Numbers numbers = GetNumbers(self, shape);
+    const double* next = numbers.data();
     std::string text;
-    for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list); ++i) {
-        if (i > 0) text += ',';
-        text += PointText(PyList_GET_ITEM(list, i), digits);
+    for (const char mark : shape.Text) {
+        if (mark == '#') {
+            text += FloatToText(*next++, digits);
+        } else {
+            text += mark;
+        }
     }
     return text;
 }
-std::string PathText(PyObject* value, int digits) { return "[" + PointsText(value, digits) + "]"; }
-std::string PolygonText(PyObject* value, int digits) { return "(" + PointsText(value, digits) + ")"; }
 
-template <std::string (*Text)(PyObject*, int)> PyObject* Str(PyObject* self) {
-    return Guard([&] { return NewText(Text(self, ShownDigits)); });
+std::string PointsText(PyObject* self, bool isOpen, int digits) {
+    PyObject* list = PointsOf(self).Points;
+    if (!list || !PyList_Check(list)) RaiseWrongType();
+    std::string text(1, isOpen ? '[' : '(');
+    for (Py_ssize_t i = 0; i < PyList_GET_SIZE(list); ++i) {
+        if (i > 0) text += ',';
+        ToPoint(PyList_GET_ITEM(list, i));
+        text += TextOf(PyList_GET_ITEM(list, i), pointShape, digits);
+    }
+    return text += isOpen ? ']' : ')';
 }
 
-std::string Shown(double value) { return FloatToText(value, ShownDigits); }
-std::string Shown(const PyRef& member) { return std::string(GetText(Check(PyObject_Repr(member.Get())).Get())); }
+template <const Shape& Shape> PyObject* Str(PyObject* self) {
+    return Guard([&] { return NewText(TextOf(self, Shape, ShownDigits)); });
+}
+template <bool IsOpen> PyObject* StrPoints(PyObject* self) {
+    return Guard([&] { return NewText(PointsText(self, IsOpen, ShownDigits)); });
+}
 
-// A member may be replaced while another one is shown.
-PyRef HeldMember(PyObject* member) { return PyRef::Borrow(member ? member : Py_None); }
+std::string ReprText(PyObject* value) { return std::string(GetText(Check(PyObject_Repr(value)).Get())); }
 
 // <postgresql.point object at 0x7f...; x=1, y=2>
-template <class... Fields> PyRef ReprOf(PyObject* self, const Fields&... fields) {
-    std::string text;
-    ((text += text.empty() ? "" : ", ", text += fields.first, text += '=', text += Shown(fields.second)), ...);
-    return Check(PyUnicode_FromFormat("<%s object at %p; %s>", Py_TYPE(self)->tp_name, self, text.c_str()));
-}
-
-PyObject* ReprPoint(PyObject* self) {
-    return Guard([&] { return ReprOf(self, std::pair("x", PointOf(self).X), std::pair("y", PointOf(self).Y)); });
-}
-PyObject* ReprLine(PyObject* self) {
-    const LineObject& line = LineOf(self);
-    return Guard([&] { return ReprOf(self, std::pair("a", line.A), std::pair("b", line.B), std::pair("c", line.C)); });
-}
-PyObject* ReprLSeg(PyObject* self) {
+template <const Shape& Shape> PyObject* Repr(PyObject* self) {
     return Guard([&] {
-        return ReprOf(self, std::pair("start", HeldMember(PairOf(self).First)),
-                      std::pair("end", HeldMember(PairOf(self).Second)));
-    });
-}
-PyObject* ReprBox(PyObject* self) {
-    return Guard([&] {
-        return ReprOf(self, std::pair("upperright", HeldMember(PairOf(self).First)),
-                      std::pair("lowerleft", HeldMember(PairOf(self).Second)));
-    });
-}
-PyObject* ReprCircle(PyObject* self) {
-    return Guard([&] {
-        return ReprOf(self, std::pair("center", HeldMember(CircleOf(self).Center)), std::pair("radius", CircleOf(self).Radius));
+        std::string text;
+        for (auto& member : Shape.Members) {
+            if (!text.empty()) text += ", ";
+            text.append(member.name) += '=';
+            const PyRef value = Check(PyMember_GetOne(reinterpret_cast<char*>(self), &member));
+            text += member.type == T_DOUBLE ? FloatToText(PyFloat_AS_DOUBLE(value.Get()), ShownDigits) : ReprText(value.Get());
+        }
+        return Check(PyUnicode_FromFormat("<%s object at %p; %s>", Py_TYPE(self)->tp_name, self, text.c_str()));
     });
 }
 
@@ -339,169 +294,36 @@ PyObject* ReprPoints(PyObject* self) {
         std::string text;
         TPythonSequence(PointsOf(self).Points).ForEach([&](PyObject*, PyObject* point) {
             if (!text.empty()) text += ',';
-            text += Shown(PyRef::Borrow(point));
+            text += ReprText(point);
         });
         return Check(PyUnicode_FromFormat("<%s object at %p; points=[%s]", Py_TYPE(self)->tp_name, self, text.c_str()));
     });
 }
 
-// Members
+template <const Shape& Shape, class T, PyObject* T::*... Owned> constexpr PyTypeObject TypeOf(const char* name, const char* doc) {
+    return MakeType<T, Owned...>(name, doc, GeometricType, Shape.Members.data(), Init<Shape>, Repr<Shape>, Str<Shape>);
+}
 
-PyMemberDef pointMembers[] = {{"x", T_DOUBLE, offsetof(PointObject, X), 0, "The x coordinate, a `float`."},
-                              {"y", T_DOUBLE, offsetof(PointObject, Y), 0, "The y coordinate, a `float`."},
-                              {}};
-
-PyMemberDef lineMembers[] = {{"a", T_DOUBLE, offsetof(LineObject, A), 0, "A in the equation Ax + By + C = 0, a `float`."},
-                             {"b", T_DOUBLE, offsetof(LineObject, B), 0, "B in the equation Ax + By + C = 0, a `float`."},
-                             {"c", T_DOUBLE, offsetof(LineObject, C), 0, "C in the equation Ax + By + C = 0, a `float`."},
-                             {}};
-
-PyMemberDef lsegMembers[] = {{"start", T_OBJECT, offsetof(PairObject, First), 0, "One end of the segment, a `point`."},
-                             {"end", T_OBJECT, offsetof(PairObject, Second), 0, "The other end of the segment, a `point`."},
-                             {}};
-
-PyMemberDef boxMembers[] = {{"lowerleft", T_OBJECT, offsetof(PairObject, Second), 0, "The lower left corner, a `point`."},
-                            {"upperright", T_OBJECT, offsetof(PairObject, First), 0, "The upper right corner, a `point`."},
-                            {}};
-
-PyMemberDef circleMembers[] = {{"center", T_OBJECT, offsetof(CircleObject, Center), 0, "The center, a `point`."},
-                               {"radius", T_DOUBLE, offsetof(CircleObject, Radius), 0, "The radius, a `float`."},
-                               {}};
-
-PyMemberDef pointsMembers[] = {
-    {"points", T_OBJECT, offsetof(PointsObject, Points), 0, "The corners in their order, a list of `point` objects."}, {}};
-
-constexpr auto flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE;
-constexpr auto containerFlags = flags | Py_TPFLAGS_HAVE_GC;
-
-using Pair = Container<PairObject, &PairObject::First, &PairObject::Second>;
-using Circle = Container<CircleObject, &CircleObject::Center>;
-using Points = Container<PointsObject, &PointsObject::Points>;
+template <class Value, bool ShownOpen> constexpr PyTypeObject PointsTypeOf(const char* name, const char* doc) {
+    return MakeType<PointsObject, &PointsObject::Points>(name, doc, GeometricType, pointsMembers, InitPoints<Value>, ReprPoints,
+                                                         StrPoints<ShownOpen>);
+}
 
 }  // namespace
 
-PyTypeObject GeometricType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.geometric",
-    .tp_basicsize = sizeof(PyObject),
-    .tp_flags = flags,
-    .tp_doc = "The base of the module's geometric types.",
-    .tp_base = &SpecificType,
-    .tp_new = PyType_GenericNew,
-};
-
-PyTypeObject PointType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.point",
-    .tp_basicsize = sizeof(PointObject),
-    .tp_repr = ReprPoint,
-    .tp_str = Str<PointText>,
-    .tp_flags = flags,
-    .tp_doc = "A point of the plane, with its coordinates `x` and `y`.",
-    .tp_members = pointMembers,
-    .tp_base = &GeometricType,
-    .tp_init = InitPoint,
-    .tp_new = PyType_GenericNew,
-};
-
-PyTypeObject LineType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.line",
-    .tp_basicsize = sizeof(LineObject),
-    .tp_repr = ReprLine,
-    .tp_str = Str<LineText>,
-    .tp_flags = flags,
-    .tp_doc = "An infinite line, the points where ax + by + c = 0.",
-    .tp_members = lineMembers,
-    .tp_base = &GeometricType,
-    .tp_init = InitLine,
-    .tp_new = PyType_GenericNew,
-};
-
-PyTypeObject LSegType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.lseg",
-    .tp_basicsize = sizeof(PairObject),
-    .tp_dealloc = Pair::Deallocate,
-    .tp_repr = ReprLSeg,
-    .tp_str = Str<LSegText>,
-    .tp_flags = containerFlags,
-    .tp_doc = "The segment between two points.",
-    .tp_traverse = Pair::Traverse,
-    .tp_clear = Pair::Clear,
-    .tp_members = lsegMembers,
-    .tp_base = &GeometricType,
-    .tp_init = InitLSeg,
-    .tp_new = PyType_GenericNew,
-};
-
-PyTypeObject BoxType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.box",
-    .tp_basicsize = sizeof(PairObject),
-    .tp_dealloc = Pair::Deallocate,
-    .tp_repr = ReprBox,
-    .tp_str = Str<BoxText>,
-    .tp_flags = containerFlags,
-    .tp_doc = "A rectangle whose sides are parallel to the axes.",
-    .tp_traverse = Pair::Traverse,
-    .tp_clear = Pair::Clear,
-    .tp_members = boxMembers,
-    .tp_base = &GeometricType,
-    .tp_init = InitBox,
-    .tp_new = PyType_GenericNew,
-};
-
-PyTypeObject CircleType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.circle",
-    .tp_basicsize = sizeof(CircleObject),
-    .tp_dealloc = Circle::Deallocate,
-    .tp_repr = ReprCircle,
-    .tp_str = Str<CircleText>,
-    .tp_flags = containerFlags,
-    .tp_doc = "A circle, with its center and radius.",
-    .tp_traverse = Circle::Traverse,
-    .tp_clear = Circle::Clear,
-    .tp_members = circleMembers,
-    .tp_base = &GeometricType,
-    .tp_init = InitCircle,
-    .tp_new = PyType_GenericNew,
-};
-
-PyTypeObject PathType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.path",
-    .tp_basicsize = sizeof(PointsObject),
-    .tp_dealloc = Points::Deallocate,
-    .tp_repr = ReprPoints,
-    .tp_str = Str<PathText>,
-    .tp_flags = containerFlags,
-    .tp_doc = "Points joined by lines, open or closed.",
-    .tp_traverse = Points::Traverse,
-    .tp_clear = Points::Clear,
-    .tp_members = pointsMembers,
-    .tp_base = &GeometricType,
-    .tp_init = InitPoints<TPgPath>,
-    .tp_new = PyType_GenericNew,
-};
-
-PyTypeObject PolygonType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.polygon",
-    .tp_basicsize = sizeof(PointsObject),
-    .tp_dealloc = Points::Deallocate,
-    .tp_repr = ReprPoints,
-    .tp_str = Str<PolygonText>,
-    .tp_flags = containerFlags,
-    .tp_doc = "The area inside a closed line through points.",
-    .tp_traverse = Points::Traverse,
-    .tp_clear = Points::Clear,
-    .tp_members = pointsMembers,
-    .tp_base = &GeometricType,
-    .tp_init = InitPoints<TPgPolygon>,
-    .tp_new = PyType_GenericNew,
-};
+PyTypeObject GeometricType =
+    MakeType<PyObject>("postgresql.geometric", "The base of the module's geometric types.", SpecificType);
+PyTypeObject PointType =
+    TypeOf<pointShape, PointObject>("postgresql.point", "A point of the plane, with its coordinates `x` and `y`.");
+PyTypeObject LineType = TypeOf<lineShape, LineObject>("postgresql.line", "An infinite line, the points where ax + by + c = 0.");
+PyTypeObject LSegType =
+    TypeOf<lsegShape, PairObject, &PairObject::First, &PairObject::Second>("postgresql.lseg", "The segment between two points.");
+PyTypeObject BoxType = TypeOf<boxShape, PairObject, &PairObject::First, &PairObject::Second>(
+    "postgresql.box", "A rectangle whose sides are parallel to the axes.");
+PyTypeObject CircleType =
+    TypeOf<circleShape, CircleObject, &CircleObject::Center>("postgresql.circle", "A circle, with its center and radius.");
+PyTypeObject PathType = PointsTypeOf<TPgPath, true>("postgresql.path", "Points joined by lines, open or closed.");
+PyTypeObject PolygonType = PointsTypeOf<TPgPolygon, false>("postgresql.polygon", "The area inside a closed line through points.");
 
 // The wire forms are floats in a row. Paths and polygons have a head that ends with the count of points.
 
@@ -511,11 +333,12 @@ double Load(std::string_view wire, std::size_t index) { return LoadBE<double>(wi
 
 PyRef LoadPoint(std::string_view wire, std::size_t index) { return MakePoint(Load(wire, index * 2), Load(wire, index * 2 + 1)); }
 
-PyObject* LoadPair(PyTypeObject& type, std::string_view wire) {
+PyObject* LoadShape(const Shape& shape, std::string_view wire) {
     return Guard([&] {
-        PyRef value = NewObject(type);
-        PairOf(value.Get()).First = LoadPoint(wire, 0).Release();
-        PairOf(value.Get()).Second = LoadPoint(wire, 1).Release();
+        Numbers numbers;
+        for (std::size_t i = 0; i < wire.size() / sizeof(double); ++i) numbers[i] = Load(wire, i);
+        PyRef value = NewObject(shape.Type);
+        SetNumbers(value.Get(), shape, numbers);
         return value;
     });
 }
@@ -525,7 +348,7 @@ PyObject* LoadPoints(PyTypeObject& type, std::string_view wire, bool isOpen) {
         PyRef value = NewObject(type);
         const auto count = LoadBE<std::uint32_t>(wire.data());
         wire.remove_prefix(sizeof count);
-        PointsOf(value.Get()).Points = MakePointList(count, [&](std::size_t i) { return LoadPoint(wire, i); }).Release();
+        PointsOf(value.Get()).Points = MakePointList(count, [&](Py_ssize_t i) { return LoadPoint(wire, i); }).Release();
         PointsOf(value.Get()).IsOpen = isOpen;
         return value;
     });
@@ -536,41 +359,17 @@ PyObject* LoadPoints(PyTypeObject& type, std::string_view wire, bool isOpen) {
 PyObject* NewPoint(std::string_view wire) {
     return Guard([&] { return LoadPoint(wire, 0); });
 }
-
-PyObject* NewLine(std::string_view wire) {
-    return Guard([&] {
-        PyRef value = NewObject(LineType);
-        LineOf(value.Get()).A = Load(wire, 0);
-        LineOf(value.Get()).B = Load(wire, 1);
-        LineOf(value.Get()).C = Load(wire, 2);
-        return value;
-    });
-}
-
-PyObject* NewLSeg(std::string_view wire) { return LoadPair(LSegType, wire); }
-PyObject* NewBox(std::string_view wire) { return LoadPair(BoxType, wire); }
-
-PyObject* NewCircle(std::string_view wire) {
-    return Guard([&] {
-        PyRef value = NewObject(CircleType);
-        CircleOf(value.Get()).Center = LoadPoint(wire, 0).Release();
-        CircleOf(value.Get()).Radius = Load(wire, 2);
-        return value;
-    });
-}
-
+PyObject* NewLine(std::string_view wire) { return LoadShape(lineShape, wire); }
+PyObject* NewLSeg(std::string_view wire) { return LoadShape(lsegShape, wire); }
+PyObject* NewBox(std::string_view wire) { return LoadShape(boxShape, wire); }
+PyObject* NewCircle(std::string_view wire) { return LoadShape(circleShape, wire); }
 PyObject* NewPath(std::string_view wire) { return LoadPoints(PathType, wire.substr(1), wire[0] == 0); }
 PyObject* NewPolygon(std::string_view wire) { return LoadPoints(PolygonType, wire, false); }
 
-std::string GetGeometricText(PyObject* value) {
-    constexpr int allDigits = 0;
-    const auto is = [value](PyTypeObject& type) { return PyObject_TypeCheck(value, &type) != 0; };
-    if (is(PointType)) return PointText(value, allDigits);
-    if (is(LineType)) return LineText(value, allDigits);
-    if (is(LSegType)) return LSegText(value, allDigits);
-    if (is(BoxType)) return BoxText(value, allDigits);
-    if (is(CircleType)) return CircleText(value, allDigits);
-    if (is(PathType) && PointsOf(value).IsOpen) return PathText(value, allDigits);
-    if (is(PathType) || is(PolygonType)) return PolygonText(value, allDigits);
-    RaiseWrongType();
+Variant GeometricToVariant(PyObject* value) {
+    for (const auto* shape : {&pointShape, &lineShape, &lsegShape, &boxShape, &circleShape}) {
+        if (PyObject_TypeCheck(value, &shape->Type)) return TextOf(value, *shape, AllDigits);
+    }
+    if (!PyObject_TypeCheck(value, &PathType) && !PyObject_TypeCheck(value, &PolygonType)) RaiseWrongType();
+    return PointsText(value, PointsOf(value).IsOpen, AllDigits);
 }

@@ -1,9 +1,9 @@
 #pragma once
 
-#include <string>
 #include <string_view>
 
 #include "python/PyRef.h"
+#include "runtime/Variant.h"
 
 // The Python forms of the server's geometric values.
 extern PyTypeObject GeometricType;  // their common base
@@ -18,5 +18,4 @@ PyObject* NewCircle(std::string_view wire);
 PyObject* NewPath(std::string_view wire);
 PyObject* NewPolygon(std::string_view wire);
 
-// What the server reads back as the same value. Raises when a program has filled the object with something else.
-std::string GetGeometricText(PyObject* value);
+Variant GeometricToVariant(PyObject* value);

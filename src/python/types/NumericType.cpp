@@ -62,66 +62,54 @@ void Dealloc(PyObject* self) {
     }
 }
 
-void Assign(NumericObject& to, const TPgNumeric& value) {
-    to.Weight = value.Weight;
-    to.Scale = value.Scale;
-    to.Sign = value.Sign;
-    SetGroups(to, value.Digits.size(), [&](std::size_t i) { return value.Digits[i]; });
-}
-
 // Empty for values that are no numbers. A bool is none.
 Ref<TPgNumeric> PythonToNumeric(PyObject* value) {
-    auto numeric = New<TPgNumeric>();
     switch (GetPythonType(value)) {
         case TPythonType::ptUnicode:
-            numeric->SetAsString(GetText(value));
-            return numeric;
+            return New<TPgNumeric>(GetText(value));
         case TPythonType::ptLong: {
             const long long number = PyLong_AsLongLong(value);
             if (number == -1 && PyErr_Occurred()) throw PythonError{};
-            numeric->SetAsInt64(number);
-            return numeric;
+            return New<TPgNumeric>(std::to_string(number));
         }
-        case TPythonType::ptFloat:
+        case TPythonType::ptFloat: {
+            auto numeric = New<TPgNumeric>();
             numeric->SetAsFloat(PyFloat_AS_DOUBLE(value));
             return numeric;
+        }
         case TPythonType::ptNaN:
-            numeric->SetAsString("NaN");
-            return numeric;
+            return New<TPgNumeric>("NaN");
         case TPythonType::ptInfinity:
-            numeric->SetAsString("Infinity");
-            return numeric;
+            return New<TPgNumeric>("Infinity");
         case TPythonType::ptNegInfinity:
-            numeric->SetAsString("-Infinity");
-            return numeric;
+            return New<TPgNumeric>("-Infinity");
         default:
             return IsNumeric(value) ? GetNumeric(value) : nullptr;
     }
 }
 
-void InitFromValue(NumericObject& numeric, PyObject* value) {
-    if (IsNumeric(value)) {
-        const NumericObject& source = Of(value);
-        const PyRef digits(GetDigits(value, nullptr));
-        numeric.Weight = source.Weight;
-        numeric.Scale = source.Scale;
-        numeric.Sign = source.Sign;
-        SetDigits(reinterpret_cast<PyObject*>(&numeric), digits.Get(), nullptr);
-        return;
-    }
-    const Ref<TPgNumeric> converted = PythonToNumeric(value);
-    if (!converted) RaiseWrongType();
-    Assign(numeric, *converted);
-}
-
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard(ProgrammingError, [&] {
+        NumericObject& numeric = Of(self);
+        const auto set = [&](int weight, int scale, int sign) {
+            numeric.Weight = weight;
+            numeric.Scale = scale;
+            numeric.Sign = sign;
+        };
         switch (CountArguments(args, keywords)) {
             case 1: {
                 static const char* names[] = {"value", nullptr};
                 PyObject* value;
                 if (!PyArg_ParseTupleAndKeywords(args, keywords, "O", const_cast<char**>(names), &value)) throw PythonError{};
-                InitFromValue(Of(self), value);
+                if (IsNumeric(value)) {
+                    const PyRef digits = Check(GetDigits(value, nullptr));
+                    set(Of(value).Weight, Of(value).Scale, Of(value).Sign);
+                    return SetDigits(self, digits.Get(), nullptr);
+                }
+                const Ref<TPgNumeric> number = PythonToNumeric(value);
+                if (!number) RaiseWrongType();
+                set(number->Weight, number->Scale, number->Sign);
+                SetGroups(numeric, number->Digits.size(), [&](std::size_t i) { return number->Digits[i]; });
                 return 0;
             }
             case 4: {
@@ -132,9 +120,7 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
                                                  &digits)) {
                     throw PythonError{};
                 }
-                Of(self).Weight = weight;
-                Of(self).Scale = scale;
-                Of(self).Sign = sign;
+                set(weight, scale, sign);
                 return SetDigits(self, digits, nullptr);
             }
             default:
@@ -173,23 +159,10 @@ PyObject* Format(PyObject* self, PyObject* format) {
     });
 }
 
-bool Holds(const TPgNumeric& a, const TPgNumeric& b, int operation) {
-    if (a.Sign == TPgNumeric::NaN && b.Sign == TPgNumeric::NaN) return operation == Py_EQ;
+PyObject* Compare(const TPgNumeric& a, const TPgNumeric& b, int operation) {
+    if (a.Sign == TPgNumeric::NaN && b.Sign == TPgNumeric::NaN) return PyBool_FromLong(operation == Py_EQ);
     const std::partial_ordering order = Compare(a, b);
-    switch (operation) {
-        case Py_EQ:
-            return order == 0;
-        case Py_NE:
-            return order != 0;
-        case Py_LT:
-            return order < 0;
-        case Py_LE:
-            return order <= 0;
-        case Py_GT:
-            return order > 0;
-        default:
-            return order >= 0;
-    }
+    Py_RETURN_RICHCOMPARE(order, 0, operation);
 }
 
 // decimal.Decimal, or nothing: a program that has not imported the module has no such value.
@@ -205,7 +178,8 @@ Ref<TPgNumeric> ReadInt(PyObject* value) { return New<TPgNumeric>(GetText(Check(
 
 PyObject* Compare(PyObject* self, PyObject* other, int operation) {
     return Guard([&] {
-        if (GetPythonType(other) == TPythonType::ptUnknown) {
+        const TPythonType type = GetPythonType(other);
+        if (type == TPythonType::ptUnknown) {
             // Numbers of any size are Decimals, so they do the comparing.
             const PyRef decimal = FindDecimal();
             if (decimal && Check(PyObject_IsInstance(other, decimal.Get()))) {
@@ -213,13 +187,12 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
             }
         }
         try {
-            const TPythonType type = GetPythonType(other);
             const Ref<TPgNumeric> a = GetNumeric(self);
             Ref<TPgNumeric> b = type == TPythonType::ptLong ? ReadInt(other) : PythonToNumeric(other);
             // Such a float is a whole number. It equals that one, as well as what its shortest text says.
             const bool isLarge = type == TPythonType::ptFloat && std::fabs(PyFloat_AS_DOUBLE(other)) >= 0x1p53;
             if (isLarge && b->Digits.size() > 0 && ::Compare(*a, *b) != 0) b = ReadInt(Check(PyNumber_Long(other)).Get());
-            return Check(PyBool_FromLong(b && Holds(*a, *b, operation)));
+            return b ? Check(Compare(*a, *b, operation)) : PyRef::Borrow(Py_False);
         } catch (const EConvertError&) {
             RaiseMisuse("illegal comparison");
         }

@@ -13,11 +13,6 @@
 namespace {
 
 Variant NumericToVariant(PyObject* value) { return GetNumeric(value); }
-Variant GeometricToVariant(PyObject* value) { return GetGeometricText(value); }
-Variant VectorToVariant(PyObject* value) {
-    if (IsNullVector(value)) return Variant::NullValue();
-    return GetVectorText(value);
-}
 
 struct ValueType {
     PyTypeObject* Type;

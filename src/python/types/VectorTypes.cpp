@@ -24,8 +24,6 @@ struct VectorObject {
 
 VectorObject& Of(PyObject* self) { return *reinterpret_cast<VectorObject*>(self); }
 
-constexpr int DefaultScale = 5, HalfDefaultScale = 2;
-
 void Set(VectorObject& vector, int dimensions, int count, int scale, PyRef value) {
     vector.Dimensions = dimensions;
     vector.Count = count;
@@ -34,86 +32,37 @@ void Set(VectorObject& vector, int dimensions, int count, int scale, PyRef value
 }
 
 // Elements that are not held in single precision arrive by their text of 15 digits.
-double ByText(double value) { return std::isfinite(value) ? ParseDouble(FloatToText(value, 15)) : value; }
+PyRef MakeElement(const TPgBaseVector& vector, double value) {
+    const bool byText = vector.GetElementType() != dtVectorFloat32 && std::isfinite(value);
+    return Check(PyFloat_FromDouble(byText ? ParseDouble(FloatToText(value, 15)) : value));
+}
 
-PyRef MakeList(const TPgBaseVector& vector, bool byText) {
+void Assign(VectorObject& to, const TPgBaseVector& vector) {
     const auto& items = vector.GetIndexedValues();
-    PyRef list = Check(PyList_New(std::ssize(items)));
+    PyRef value = Check(vector.IsSparse() ? PyDict_New() : PyList_New(std::ssize(items)));
     for (std::size_t i = 0; i < items.size(); ++i) {
-        const double value = byText ? ByText(items[i].Value) : items[i].Value;
-        PyList_SET_ITEM(list.Get(), static_cast<Py_ssize_t>(i), Check(PyFloat_FromDouble(value)).Release());
+        PyRef element = MakeElement(vector, items[i].Value);
+        if (vector.IsSparse()) {
+            Check(PyDict_SetItem(value.Get(), Check(PyLong_FromUnsignedLong(items[i].Index)).Get(), element.Get()));
+        } else {
+            PyList_SET_ITEM(value.Get(), static_cast<Py_ssize_t>(i), element.Release());
+        }
     }
-    return list;
+    Set(to, vector.GetDimension(), static_cast<int>(items.size()), vector.GetScale(), std::move(value));
 }
 
-PyRef MakeDict(const TPgBaseVector& vector) {
-    PyRef dict = Check(PyDict_New());
-    for (const auto& item : vector.GetIndexedValues()) {
-        const PyRef index = Check(PyLong_FromUnsignedLong(item.Index)), value = Check(PyFloat_FromDouble(ByText(item.Value)));
-        Check(PyDict_SetItem(dict.Get(), index.Get(), value.Get()));
-    }
-    return dict;
-}
-
-template <class T> T ParseValue(PyObject* text) {
-    T value;
-    try {
-        value.SetAsString(GetText(text));
-    } catch (const Exception&) {
-        RaiseMisuse("invalid argument");
-    }
-    return value;
-}
-
-// Constructors
-
-template <class Value> int InitDense(PyObject* self, PyObject* args, PyObject* keywords, PyTypeObject& type, int defaultScale) {
-    constexpr bool isHalf = std::is_same_v<Value, TPgHalfVector>;
-    const Py_ssize_t count = CountArguments(args, keywords);
-    PyObject* value;
-    if (count == 3) {
-        int dimensions, scale;
-        if (!PyArg_ParseTuple(args, "iiO", &dimensions, &scale, &value)) throw PythonError{};
-        Set(Of(self), dimensions, 0, scale, PyRef::Borrow(value));
-        return 0;
-    }
-    if (count != 1) RaiseWrongCount();
-    if (!PyArg_ParseTuple(args, "O", &value)) throw PythonError{};
-
-    if (PyObject_TypeCheck(value, &type)) {
-        const VectorObject& source = Of(value);
-        PyRef items = PyRef::Borrow(source.Value);
-        if (items && PyList_Check(items.Get())) items = Check(PySequence_List(items.Get()));
-        Set(Of(self), source.Dimensions, 0, source.Scale, std::move(items));
-    } else if (PyList_Check(value) || PyTuple_Check(value)) {
-        PyRef list = Check(PySequence_List(value));
-        const Py_ssize_t size = PyList_GET_SIZE(list.Get());
-        Set(Of(self), NarrowTo<int>(size), 0, defaultScale, std::move(list));
-    } else if (PyUnicode_Check(value)) {
-        const auto parsed = ParseValue<Value>(value);
-        Set(Of(self), parsed.GetDimension(), 0, parsed.GetScale(),
-            parsed.GetIsNull() ? PyRef::Borrow(Py_None) : MakeList(parsed, isHalf));
-    } else {
-        RaiseWrongType();
-    }
-    return 0;
-}
-
-int InitVector(PyObject* self, PyObject* args, PyObject* keywords) {
-    return Guard([&] { return InitDense<TPgVector>(self, args, keywords, VectorType, DefaultScale); });
-}
-int InitHalfVector(PyObject* self, PyObject* args, PyObject* keywords) {
-    return Guard([&] { return InitDense<TPgHalfVector>(self, args, keywords, HalfVectorType, HalfDefaultScale); });
-}
-
-int InitSparseVector(PyObject* self, PyObject* args, PyObject* keywords) {
+// The arguments are the members, another vector, its elements, or its text.
+template <PyTypeObject& Type, class Value> int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
+        Value vector;
+        const bool isSparse = vector.IsSparse();
         const Py_ssize_t argumentCount = CountArguments(args, keywords);
-        int dimensions, count, scale = DefaultScale;
+        int dimensions, count = 0, scale = vector.GetScale();
         PyObject* value;
-        if (argumentCount == 3 || argumentCount == 4) {
-            const bool isParsed = argumentCount == 3 ? PyArg_ParseTuple(args, "iiO", &dimensions, &count, &value)
-                                                     : PyArg_ParseTuple(args, "iiiO", &dimensions, &count, &scale, &value);
+        if (argumentCount == 3 || (isSparse && argumentCount == 4)) {
+            const bool isParsed = argumentCount == 3
+                                      ? PyArg_ParseTuple(args, "iiO", &dimensions, isSparse ? &count : &scale, &value)
+                                      : PyArg_ParseTuple(args, "iiiO", &dimensions, &count, &scale, &value);
             if (!isParsed) throw PythonError{};
             Set(Of(self), dimensions, count, scale, PyRef::Borrow(value));
             return 0;
@@ -121,15 +70,24 @@ int InitSparseVector(PyObject* self, PyObject* args, PyObject* keywords) {
         if (argumentCount != 1) RaiseWrongCount();
         if (!PyArg_ParseTuple(args, "O", &value)) throw PythonError{};
 
-        if (PyObject_TypeCheck(value, &SparseVectorType)) {
+        if (PyObject_TypeCheck(value, &Type)) {
             const VectorObject& source = Of(value);
             PyRef items = PyRef::Borrow(source.Value);
+            if (items && PyList_Check(items.Get())) items = Check(PySequence_List(items.Get()));
             if (items && PyDict_Check(items.Get())) items = Check(PyDict_Copy(items.Get()));
             Set(Of(self), source.Dimensions, source.Count, source.Scale, std::move(items));
+        } else if (!isSparse && (PyList_Check(value) || PyTuple_Check(value))) {
+            PyRef list = Check(PySequence_List(value));
+            const Py_ssize_t size = PyList_GET_SIZE(list.Get());
+            Set(Of(self), NarrowTo<int>(size), 0, scale, std::move(list));
         } else if (PyUnicode_Check(value)) {
-            const auto parsed = ParseValue<TPgSparseVector>(value);
-            Set(Of(self), parsed.GetDimension(), static_cast<int>(parsed.GetIndexedValues().size()), parsed.GetScale(),
-                MakeDict(parsed));
+            try {
+                vector.SetAsString(GetText(value));
+            } catch (const Exception&) {
+                RaiseMisuse("invalid argument");
+            }
+            Assign(Of(self), vector);
+            if (vector.GetIsNull()) SetMember(Of(self).Value, PyRef::Borrow(Py_None));
         } else {
             RaiseWrongType();
         }
@@ -138,6 +96,9 @@ int InitSparseVector(PyObject* self, PyObject* args, PyObject* keywords) {
 }
 
 // Texts
+
+bool IsSparse(PyObject* self) { return PyObject_TypeCheck(self, &SparseVectorType); }
+bool IsNull(PyObject* self) { return !Of(self).Value || Of(self).Value == Py_None; }
 
 double ToElement(PyObject* item) {
     const double value = PyFloat_AsDouble(item);
@@ -158,7 +119,7 @@ PyRef RoundToScale(PyObject* item, int scale) {
 PyRef DenseItemsText(PyObject* self) {
     const VectorObject& vector = Of(self);
     PyRef rounded = Check(PyList_New(0));
-    if (!IsNullVector(self)) {
+    if (!IsNull(self)) {
         const PyRef value = PyRef::Borrow(vector.Value), items = Check(PySequence_List(value.Get()));
         const Py_ssize_t count = std::min<Py_ssize_t>(vector.Dimensions, PyList_GET_SIZE(items.Get()));
         for (Py_ssize_t i = 0; i < count; ++i) {
@@ -171,7 +132,7 @@ PyRef DenseItemsText(PyObject* self) {
 PyRef SparseItemsText(PyObject* self) {
     const VectorObject& vector = Of(self);
     const PyRef rounded = Check(PyDict_New());
-    if (!IsNullVector(self)) {
+    if (!IsNull(self)) {
         if (!PyDict_Check(vector.Value)) RaiseWrongType();
         TPythonSequence(vector.Value).ForEach([&](PyObject* index, PyObject* item) {
             Check(PyDict_SetItem(rounded.Get(), index, RoundToScale(item, vector.Scale).Get()));
@@ -180,30 +141,24 @@ PyRef SparseItemsText(PyObject* self) {
     return Check(PyUnicode_FromFormat("%S/%d", rounded.Get(), vector.Dimensions));
 }
 
-template <PyRef (*ItemsText)(PyObject*)> PyObject* Str(PyObject* self) {
+PyRef ItemsText(PyObject* self) { return IsSparse(self) ? SparseItemsText(self) : DenseItemsText(self); }
+
+PyObject* Str(PyObject* self) {
     return Guard([&] { return ItemsText(self); });
 }
 
-const char* IsNullText(PyObject* self) { return IsNullVector(self) ? "True" : "False"; }
-
-PyObject* ReprDense(PyObject* self) {
+PyObject* Repr(PyObject* self) {
     return Guard([&] {
-        return Check(PyUnicode_FromFormat("<%s object at %p; isnull=%s; dimensions=%d; items=%U", Py_TYPE(self)->tp_name, self,
-                                          IsNullText(self), Of(self).Dimensions, DenseItemsText(self).Get()));
-    });
-}
-
-PyObject* ReprSparse(PyObject* self) {
-    return Guard([&] {
-        return Check(PyUnicode_FromFormat("<%s object at %p; isnull=%s; dimensions=%d; count=%d, items=%U",
-                                          Py_TYPE(self)->tp_name, self, IsNullText(self), Of(self).Dimensions, Of(self).Count,
-                                          SparseItemsText(self).Get()));
+        const std::string count = IsSparse(self) ? "count=" + std::to_string(Of(self).Count) + ", " : "";
+        return Check(PyUnicode_FromFormat("<%s object at %p; isnull=%s; dimensions=%d; %sitems=%U", Py_TYPE(self)->tp_name, self,
+                                          IsNull(self) ? "True" : "False", Of(self).Dimensions, count.c_str(),
+                                          ItemsText(self).Get()));
     });
 }
 
 // Members
 
-PyObject* GetIsNull(PyObject* self, void*) { return PyBool_FromLong(IsNullVector(self)); }
+PyObject* GetIsNull(PyObject* self, void*) { return PyBool_FromLong(IsNull(self)); }
 
 PyMemberDef denseMembers[] = {
     {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0, "The number of elements, an `int`."},
@@ -221,91 +176,49 @@ PyMemberDef sparseMembers[] = {
 
 PyGetSetDef attributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};
 
-using Values = Container<VectorObject, &VectorObject::Value>;
+template <PyTypeObject& Type, class Value>
+constexpr PyTypeObject VectorTypeOf(const char* name, const char* doc, PyMemberDef* members) {
+    auto type = MakeType<VectorObject, &VectorObject::Value>(name, doc, SpecificType, members, Init<Type, Value>, Repr, Str);
+    type.tp_getset = attributes;
+    return type;
+}
 
-constexpr PyTypeObject MakeType(const char* name, const char* doc, PyMemberDef* members, initproc init, reprfunc repr,
-                                reprfunc str) {
-    return {
-        .ob_base = TypeHead,
-        .tp_name = name,
-        .tp_basicsize = sizeof(VectorObject),
-        .tp_dealloc = Values::Deallocate,
-        .tp_repr = repr,
-        .tp_str = str,
-        .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE | Py_TPFLAGS_HAVE_GC,
-        .tp_doc = doc,
-        .tp_traverse = Values::Traverse,
-        .tp_clear = Values::Clear,
-        .tp_members = members,
-        .tp_getset = attributes,
-        .tp_base = &SpecificType,
-        .tp_init = init,
-        .tp_new = PyType_GenericNew,
-    };
+template <PyTypeObject& Type, class Value> PyObject* NewFromText(std::string_view text) {
+    return Guard([&] {
+        Value vector;
+        vector.ReadText(text);
+        PyRef object = Check(Type.tp_alloc(&Type, 0));
+        Assign(Of(object.Get()), vector);
+        return object;
+    });
 }
 
 }  // namespace
 
-PyTypeObject VectorType = MakeType("postgresql.vector",
-                                   "A vector of single-precision numbers, made from a list or tuple of numbers or from\r\n"
-                                   "a text such as `[1,2.5]`.",
-                                   denseMembers, InitVector, ReprDense, Str<DenseItemsText>);
+PyTypeObject VectorType =
+    VectorTypeOf<VectorType, TPgVector>("postgresql.vector",
+                                        "A vector of single-precision numbers, made from a list or tuple of numbers or from\r\n"
+                                        "a text such as `[1,2.5]`.",
+                                        denseMembers);
+PyTypeObject HalfVectorType = VectorTypeOf<HalfVectorType, TPgHalfVector>(
+    "postgresql.halfvec",
+    "A vector of half-precision numbers, made from a list or tuple of numbers or from\r\n"
+    "a text such as `[1,2.5]`.",
+    denseMembers);
+PyTypeObject SparseVectorType = VectorTypeOf<SparseVectorType, TPgSparseVector>(
+    "postgresql.sparsevec",
+    "A vector that is mostly zeros, made from a text such as `{1:2.5,7:1}/9`, or from the\r\n"
+    "number of dimensions, the number of elements, and a dict from index to element.",
+    sparseMembers);
 
-PyTypeObject HalfVectorType = MakeType("postgresql.halfvec",
-                                       "A vector of half-precision numbers, made from a list or tuple of numbers or from\r\n"
-                                       "a text such as `[1,2.5]`.",
-                                       denseMembers, InitHalfVector, ReprDense, Str<DenseItemsText>);
+PyObject* NewVector(std::string_view text) { return NewFromText<VectorType, TPgVector>(text); }
+PyObject* NewHalfVector(std::string_view text) { return NewFromText<HalfVectorType, TPgHalfVector>(text); }
+PyObject* NewSparseVector(std::string_view text) { return NewFromText<SparseVectorType, TPgSparseVector>(text); }
 
-PyTypeObject SparseVectorType =
-    MakeType("postgresql.sparsevec",
-             "A vector that is mostly zeros, made from a text such as `{1:2.5,7:1}/9`, or from the\r\n"
-             "number of dimensions, the number of elements, and a dict from index to element.",
-             sparseMembers, InitSparseVector, ReprSparse, Str<SparseItemsText>);
-
-namespace {
-
-template <class Value> Value ReadValue(std::string_view text) {
-    Value value;
-    value.ReadText(text);
-    return value;
-}
-
-PyRef NewObject(PyTypeObject& type, const TPgBaseVector& vector, PyRef value) {
-    PyRef object = Check(type.tp_alloc(&type, 0));
-    Set(Of(object.Get()), vector.GetDimension(), static_cast<int>(vector.GetIndexedValues().size()), vector.GetScale(),
-        std::move(value));
-    return object;
-}
-
-}  // namespace
-
-PyObject* NewVector(std::string_view text) {
-    return Guard([&] {
-        const auto vector = ReadValue<TPgVector>(text);
-        return NewObject(VectorType, vector, MakeList(vector, false));
-    });
-}
-
-PyObject* NewHalfVector(std::string_view text) {
-    return Guard([&] {
-        const auto vector = ReadValue<TPgHalfVector>(text);
-        return NewObject(HalfVectorType, vector, MakeList(vector, true));
-    });
-}
-
-PyObject* NewSparseVector(std::string_view text) {
-    return Guard([&] {
-        const auto vector = ReadValue<TPgSparseVector>(text);
-        return NewObject(SparseVectorType, vector, MakeDict(vector));
-    });
-}
-
-bool IsNullVector(PyObject* value) { return !Of(value).Value || Of(value).Value == Py_None; }
-
-std::string GetVectorText(PyObject* value) {
-    const VectorObject& vector = Of(value);
-    const bool isSparse = PyObject_TypeCheck(value, &SparseVectorType);
-    const TPythonSequence items(vector.Value);
+Variant VectorToVariant(PyObject* value) {
+    if (IsNull(value)) return Variant::NullValue();
+    const TPythonSequence items(Of(value).Value);
+    const bool isSparse = IsSparse(value);
     const bool isList = items.Kind() == TPythonType::ptList || items.Kind() == TPythonType::ptTuple;
     if (isSparse ? items.Kind() != TPythonType::ptDict : !isList) RaiseWrongType();
     std::string text(1, isSparse ? '{' : '[');
@@ -314,5 +227,5 @@ std::string GetVectorText(PyObject* value) {
         if (isSparse) text.append(GetText(Check(PyObject_Str(index)).Get())) += ':';
         text += FloatToText(ToElement(item), 0);
     });
-    return isSparse ? text + "}/" + std::to_string(vector.Dimensions) : text + "]";
+    return isSparse ? text + "}/" + std::to_string(Of(value).Dimensions) : text + "]";
 }

@@ -1,4 +1,5 @@
 #include "net/Tcp.h"
+#include "pg/catalog/RoutineCall.h"
 #include "pg/statement/StatementRun.h"
 #include "unit/pg/StatementSession.h"
 #include "unit/runtime/ErrorOf.h"
@@ -604,6 +605,30 @@ TEST_F(OutputTest, HoldAllDigitsOfNumbers) {
         for (const auto& param : command.Params) values += ValuesOf(*param) + " ";
         EXPECT_EQ(values, "9007199254740993 9007199254740993 12345678901234567890.5 1.5 90071992547409.93 NaN ");
         EXPECT_EQ(command.Params[0].GetItemValue().Type(), VarType::Int64);
+    }
+}
+
+TEST_F(CommandTest, RoutinesGetWholeValues) {
+    Run("CREATE FUNCTION pg_temp.number(a numeric) RETURNS text LANGUAGE sql AS 'SELECT a::text';"
+        "CREATE FUNCTION pg_temp.moment(a timestamp) RETURNS text LANGUAGE sql AS 'SELECT a::text'");
+    TBcd bcd;
+    TryTextToBcd("1.5", bcd);
+    const struct {
+        const char* Routine;
+        Variant Value;
+        const char* Text;
+    } cases[] = {
+        {"number", bcd, "1.5;"},
+        {"number", Currency{25000}, "2.5;"},
+        {"number", std::uint64_t{18446744073709551615U}, "18446744073709551615;"},
+        {"moment", DateTime{45000.5}, "2023-03-15 12:00:00;"},
+        {"moment", DateTime{45000}, "2023-03-15 00:00:00;"},
+    };
+    for (const auto& [routine, value, text] : cases) {
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().CreateProcCall(std::string("pg_temp.") + routine, std::vector<PgArgument>{{"", value}});
+        rows.Execute();
+        EXPECT_EQ(Show(rows), text);
     }
 }
 
