@@ -7,6 +7,23 @@
 
 // What readers of values take from the front of their text.
 
+inline void SkipAny(std::string_view& text, std::string_view marks) {
+    text.remove_prefix(std::min(text.find_first_not_of(marks), text.size()));
+}
+
+inline bool TakeMark(std::string_view& text, char mark) {
+    const bool isThere = text.starts_with(mark);
+    text.remove_prefix(isThere);
+    return isThere;
+}
+
+inline std::string_view TakeWhile(std::string_view& text, bool (*belongs)(char)) {
+    const auto end = std::ranges::find_if_not(text, belongs);
+    const auto taken = text.substr(0, static_cast<std::size_t>(end - text.begin()));
+    text.remove_prefix(taken.size());
+    return taken;
+}
+
 // The word as it stands in "a list of words", in whatever letter case it is looked for. Empty when it is none of them.
 inline std::string_view FindWord(std::string_view list, std::string_view word) {
     for (std::size_t start = 0, end = 0; start < list.size(); start = end + 1) {
