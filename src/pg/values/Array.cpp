@@ -7,6 +7,7 @@
 #include "pg/values/Geometric.h"
 #include "pg/values/QuotedText.h"
 #include "pg/values/Spelling.h"
+#include "pg/values/TextScan.h"
 #include "runtime/Error.h"
 
 namespace {
@@ -23,7 +24,7 @@ void CheckCount(std::size_t count) {
 
 // Boxes have commas of their own, so that their arrays have semicolons. Those of geometries have colons.
 char FindSeparator(std::string_view elements) {
-    elements.remove_prefix(std::min(elements.find_first_not_of("{ "), elements.size()));
+    SkipAny(elements, "{ ");
     for (const std::string_view null : {"NULL;", "NULL:"}) {
         if (!elements.starts_with(null)) continue;
         while (elements.starts_with(null)) elements.remove_prefix(null.size());
@@ -57,7 +58,7 @@ bool IsArray(const Variant& item) {
 // Only these are no part of an element: other control characters are.
 std::string_view TrimBlanks(std::string_view text) {
     constexpr std::string_view blanks = " \t\n\r\v\f";
-    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    SkipAny(text, blanks);
     return text.substr(0, text.find_last_not_of(blanks) + 1);
 }
 

@@ -214,7 +214,7 @@ private:
     }
 
     static UnitKind FindUnit(std::string_view word) {
-        const auto isNamed = [&](const Unit& unit) { return !FindWord(unit.Names, word.substr(0, LongestName)).empty(); };
+        const auto isNamed = [&](const Unit& unit) { return HasWord(unit.Names, word.substr(0, LongestName)); };
         const auto* unit = std::ranges::find_if(Units, isNamed);
         if (unit == std::end(Units)) RaiseInvalid();
         return UnitKind(unit - Units);

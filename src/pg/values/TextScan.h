@@ -5,7 +5,7 @@
 
 #include "runtime/Text.h"
 
-// What readers of values take from the front of their text.
+// What readers of values do with the rest of their text: they take from its front.
 
 inline void SkipAny(std::string_view& text, std::string_view marks) {
     text.remove_prefix(std::min(text.find_first_not_of(marks), text.size()));
@@ -15,6 +15,13 @@ inline bool TakeMark(std::string_view& text, char mark) {
     const bool isThere = text.starts_with(mark);
     text.remove_prefix(isThere);
     return isThere;
+}
+
+// Takes a sign, if there is one, and says whether it is a minus.
+inline bool TakeMinus(std::string_view& text) {
+    const bool isNegative = TakeMark(text, '-');
+    if (!isNegative) TakeMark(text, '+');
+    return isNegative;
 }
 
 inline std::string_view TakeWhile(std::string_view& text, bool (*belongs)(char)) {
@@ -32,3 +39,4 @@ inline std::string_view FindWord(std::string_view list, std::string_view word) {
     }
     return {};
 }
+inline bool HasWord(std::string_view list, std::string_view word) { return !FindWord(list, word).empty(); }

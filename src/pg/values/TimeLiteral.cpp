@@ -10,13 +10,13 @@
 #include <utility>
 #include <vector>
 
+#include "pg/values/TextScan.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeZones.h"
 #include "pg/values/ZoneHistory.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
-#include "runtime/Text.h"
 
 namespace {
 
@@ -38,20 +38,15 @@ enum Part : unsigned {
 
 // Words
 
-// Names are written out, or have three letters. These are the exceptions.
-bool IsLongForm(std::string_view word) {
-    constexpr std::string_view words[] = {"sept", "tues", "weds", "thur", "thurs"};
-    return std::ranges::any_of(words, [&](std::string_view known) { return EqualsNoCase(word, known); });
-}
-
 // The number of the month or weekday with this English name, from 1 on; 0 for any other word.
 int FindName(std::string_view word, std::string_view pattern, int count) {
-    constexpr std::size_t shortest = 3;
+    constexpr std::size_t shortest = 3;  // and no other size but the whole name and a few others
     if (word.size() < shortest) return 0;
+    const bool isShort = word.size() == shortest || HasWord("sept tues weds thur thurs", word);
     for (int number = 1; number <= count; ++number) {
         const auto name = FormatDateTime(pattern, {2023, count == 12 ? number : 1, number});  // 2023-01-01 was a Sunday
         const auto known = std::string_view(name).substr(0, word.size());
-        if (EqualsNoCase(word, known) && (word.size() == shortest || known == name || IsLongForm(word))) return number;
+        if (EqualsNoCase(word, known) && (isShort || known == name)) return number;
     }
     return 0;
 }
@@ -60,10 +55,8 @@ int FindWeekday(std::string_view word) { return FindName(word, "dddd", 7); }
 
 // All others that the server knows. What it does not know may be a time zone.
 bool IsWord(std::string_view word) {
-    constexpr std::string_view words[] = {"at",    "on",       "am", "pm", "ad", "bc", "yesterday", "today", "tomorrow", "now",
-                                          "epoch", "allballs", "t",  "y",  "m",  "d",  "j",         "jd",    "julian"};
-    const auto isSame = [&](std::string_view known) { return EqualsNoCase(word, known); };
-    return std::ranges::any_of(words, isSame) || FindMonth(word) != 0 || FindWeekday(word) != 0;
+    constexpr auto words = "at on am pm ad bc yesterday today tomorrow now epoch allballs t y m d j jd julian";
+    return HasWord(words, word) || FindMonth(word) != 0 || FindWeekday(word) != 0;
 }
 
 // Pieces
@@ -232,11 +225,10 @@ private:
         std::vector<std::string_view> numbers;
         while (!text.empty()) {
             const auto isNumber = IsDigit(text.front());
-            const auto end = std::ranges::find_if_not(text, isNumber ? IsDigit : IsLetter);
-            const auto part = text.substr(0, static_cast<std::size_t>(end - text.begin()));
+            const auto part = TakeWhile(text, isNumber ? IsDigit : IsLetter);
             if (isNumber) numbers.push_back(part);
             if (!isNumber && !part.empty()) SetMonth(part);
-            text.remove_prefix(std::min(part.size() + 1, text.size()));
+            text.remove_prefix(std::min<std::size_t>(1, text.size()));
         }
         for (const auto number : numbers) AddNumber(number, known_ & Date);
         Expect((known_ & ~Zone) == Date);  // the server wants it to come first
@@ -347,16 +339,16 @@ private:
     }
 
     void ReadWord(std::string_view text, const Piece* next) {
-        const auto is = [text](auto... words) { return (EqualsNoCase(text, words) || ...); };
-        if (is("at", "on")) return;
+        const auto is = [text](std::string_view words) { return HasWord(words, text); };
+        if (is("at on")) return;
         if (!IsWord(text)) return SetZoneName(text);
-        if (is("am", "pm")) {
+        if (is("am pm")) {
             Add(HalfDay);
             isAfternoon_ = is("pm");
-        } else if (is("ad", "bc")) {
+        } else if (is("ad bc")) {
             Add(Era);
             isBC_ = is("bc");
-        } else if (is("t", "y", "m", "d", "j", "jd", "julian")) {
+        } else if (is("t y m d j jd julian")) {
             mark_ = LowerAscii(text.front());
             const bool mayBeTime = KnownDate() == Date && next && next->Kind <= Piece::Time;
             Expect(mark_ != 't' || mayBeTime);
@@ -373,7 +365,7 @@ private:
         } else {
             // A word that stands for a moment. The day changes at the local midnight.
             const auto now = LocalNow();
-            if (is("now", "epoch", "allballs")) {
+            if (is("now epoch allballs")) {
                 Add(Clock | Zone);
                 clock_ = DecodePgTimeStamp(0, is("now") ? now.Ticks : 0);
                 zone_ = is("now") ? now.ZoneSeconds : 0;
