@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <array>
 
+#include "pg/values/TextScan.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeZones.h"
 #include "pg/values/ZoneHistory.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
-#include "runtime/Text.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ enum class Wanted { Date, Time, TimeStamp };
     throw EConvertError(Messages[static_cast<std::size_t>(wanted)]);
 }
 
-void SkipBlanks(std::string_view& text) { text.remove_prefix(std::min(text.find_first_not_of(' '), text.size())); }
+void SkipBlanks(std::string_view& text) { SkipAny(text, " "); }
 
 bool TakeWord(std::string_view& text, std::string_view word) {
     std::string_view rest = text;
@@ -159,8 +159,7 @@ std::optional<ParsedTimeStamp> ParseIso(std::string_view text) {
 
 int ReadInfinity(std::string_view text) {
     SkipBlanks(text);
-    const int sign = text.starts_with('-') ? -1 : 1;
-    if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
+    const int sign = TakeMinus(text) ? -1 : 1;
     if (!TakeWord(text, "infinity")) return 0;
     SkipBlanks(text);
     return text.empty() ? sign : 0;
@@ -188,8 +187,7 @@ ParsedTimeStamp ParseTime(std::string_view text, TDateStyle style, TDateOrder or
 }
 
 std::string FormatTimeStamp(std::int32_t days, std::int64_t ticks, std::optional<int> zoneSeconds, std::string_view pattern) {
-    if (ticks == PgInfinity || days == PgDateInfinity) return "infinity";
-    if (ticks == PgMinusInfinity || days == PgDateMinusInfinity) return "-infinity";
+    if (const int infinity = FindInfinity(days, ticks)) return infinity > 0 ? "infinity" : "-infinity";
     const DateTimeFields fields = DecodePgTimeStamp(days, ticks);
     std::string text = FormatDateTime(pattern, fields);
     if (zoneSeconds) text += SpellZone(*zoneSeconds);
