@@ -98,12 +98,7 @@ void TPgPoint::SetAsString(std::string_view text) {
 
 void TPgPoint::ReadWire(std::string_view bytes) { *this = TPgPoint(LoadCoordinate(bytes, 0), LoadCoordinate(bytes, 1)); }
 
-bool TPgPointsArray::GetIsNull() const { return TPgGeometric::GetIsNull() && std::ranges::all_of(Points, &TPgPoint::GetIsNull); }
-
-void TPgPointsArray::SetIsNull(bool value) {
-    if (value) Points.clear();
-    TPgGeometric::SetIsNull(value);
-}
+bool TPgPointsArray::IsZero() const { return std::ranges::all_of(Points, &TPgPoint::GetIsNull); }
 
 std::string TPgPointsArray::ToText(int digits) const {
     std::string text(1, GetClosed() ? '(' : '[');
@@ -144,11 +139,6 @@ void TPgPointsArray::ReadWire(std::string_view bytes) {
     for (std::size_t i = 0; i < bytes.size() / sizeof(double); i += 2) {
         Points.emplace_back(LoadCoordinate(bytes, i), LoadCoordinate(bytes, i + 1));
     }
-}
-
-void TPgTwoPoints::SetIsNull(bool value) {
-    TPgPointsArray::SetIsNull(value);
-    Points.resize(2);
 }
 
 void TPgTwoPoints::SetAsString(std::string_view text) { ReadPoints(text, 2); }

@@ -29,15 +29,6 @@ void AppendGroup(std::string& text, std::uint16_t group) {
 
 }  // namespace
 
-bool TPgNumeric::GetIsNull() const {
-    return TPgWireValue::GetIsNull() && Digits.empty() && Weight == 0 && Sign == Positive && Scale == 0;
-}
-
-void TPgNumeric::SetIsNull(bool value) {
-    if (value) SetSpecial(Positive);
-    TPgWireValue::SetIsNull(value);
-}
-
 void TPgNumeric::SetSpecial(SignCode sign) {
     Digits.clear();
     Weight = Scale = 0;

@@ -42,12 +42,6 @@ public:
     bool HasTimeZone = false;         // of a type with time zone
     std::int32_t TimeZoneOffset = 0;  // then Days and Ticks are local to this zone, in seconds east
 
-    bool GetIsNull() const override { return TVkSharedObject::GetIsNull() && Days == 0 && Ticks == 0; }
-    void SetIsNull(bool value) override {
-        if (value) Days = 0, Ticks = 0;
-        TVkSharedObject::SetIsNull(value);
-    }
-
     virtual bool HasDate() const { return true; }
     virtual bool HasTime() const { return true; }
     bool IsInfinite() const { return FindInfinity(Days, Ticks) != 0; }
@@ -71,6 +65,8 @@ public:
     void SetTo(std::int32_t days, std::int64_t ticks, std::optional<bool> isZoned = std::nullopt);
 
 private:
+    bool IsZero() const final { return Days == 0 && Ticks == 0; }
+    void Clear() final { Days = 0, Ticks = 0; }
     std::string Format(std::string_view pattern) const;
 
     std::optional<bool> isZoned_;
