@@ -70,6 +70,7 @@ struct Piece {
 // character has no place in any.
 std::optional<std::vector<Piece>> Split(std::string_view text) {
     std::vector<Piece> pieces;
+    pieces.reserve(8);
     for (std::size_t size = 0; !text.empty(); text.remove_prefix(size)) {
         const char first = text.front();
         size = 1;
@@ -128,15 +129,19 @@ ParsedTimeStamp LocalNow() {
 
 class TimeLiteral {
 public:
-    TimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings) : type_(type), settings_(settings) {
+    TimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings, bool isFromServer)
+        : type_(type),
+          settings_(settings),
+          isFromServer_(isFromServer),
+          order_(isFromServer ? settings.DateOrder : settings.InputOrder) {
         auto pieces = Split(text);
-        if (!pieces) RaiseInvalid();
+        Expect(pieces.has_value());
         pieces_ = std::move(*pieces);
     }
 
     ParsedTimeStamp Read() {
         for (std::size_t i = 0; i < pieces_.size(); ++i) ReadPiece(i);
-        if (!Has(IsTimeOfDay() ? Clock : Date)) RaiseInvalid();
+        Expect(Has(IsTimeOfDay() ? Clock : Date));
 
         ParsedTimeStamp result;
         if (Has(Date)) result.Days = GetDays();
@@ -159,13 +164,8 @@ private:
     // What a text says of the date. Without one, numbers are times.
     unsigned KnownDate() const { return IsTimeOfDay() ? Date : known_ & Date; }
 
-    [[noreturn]] void RaiseInvalid() const {
-        throw EConvertError(type_ == dtPgDate ? "Invalid DATE string"
-                            : IsTimeOfDay()   ? "Invalid TIME string"
-                                              : "Invalid TIMESTAMP string");
-    }
     void Expect(bool isRight) const {
-        if (!isRight) RaiseInvalid();
+        if (!isRight) RaiseInvalidTime(type_);
     }
     void Add(unsigned parts) {
         Expect((known_ & parts) == 0);
@@ -178,10 +178,11 @@ private:
     }
     // 10:11:12
     std::array<int, 3> ToNumbers(std::string_view text) const {
-        const auto parts = SplitText(text, ":");
-        Expect(!parts.empty() && parts.size() <= 3);
+        Expect(std::ranges::count(text, ':') <= 2);
         std::array<int, 3> numbers{};
-        for (std::size_t i = 0; i < parts.size(); ++i) numbers[i] = parts[i].empty() ? 0 : ToNumber(parts[i]);
+        for (int& number : numbers) {
+            if (const auto digits = FetchToken(text, ":"); !digits.empty()) number = ToNumber(digits);
+        }
         return numbers;
     }
 
@@ -250,11 +251,11 @@ private:
     // A number is what the date lacks, in the order of the session. Three digits are a year, or the day of one.
     void AddNumber(std::string_view digits, unsigned date) {
         const int value = ToNumber(digits);
-        const bool isLong = digits.size() > 2, yearFirst = isLong || settings_.InputOrder == TDateOrder::doYMD;
+        const bool isLong = digits.size() > 2, yearFirst = isLong || order_ == TDateOrder::doYMD;
         Part part = Day;
         switch (date) {
             case 0:
-                part = yearFirst ? Year : settings_.InputOrder == TDateOrder::doDMY ? Day : Month;
+                part = yearFirst ? Year : order_ == TDateOrder::doDMY ? Day : Month;
                 break;
             case Year:
                 if (digits.size() == 3 && value >= 1 && value <= 366) {
@@ -284,7 +285,7 @@ private:
             case Date:
                 return AddDigits(digits);
             default:
-                RaiseInvalid();
+                RaiseInvalidTime(type_);
         }
         SetDatePart(part, value);
         if (part == Year) hasShortYear_ = !isLong;
@@ -417,8 +418,7 @@ private:
         // A minute may have a 60th second, and a day ends at 24:00.
         Expect(clock.Hour <= 24 && clock.Minute <= 59 && clock.Second <= 60);
         constexpr std::int64_t second = 1'000'000;
-        const auto rest = clock.Second * second + clock.Microsecond;
-        const auto ticks = (clock.Hour * 60 + clock.Minute) * 60 * second + rest;
+        const auto ticks = ((clock.Hour * 60 + clock.Minute) * 60 + clock.Second) * second + clock.Microsecond;
         Expect(ticks <= PgDayTicks);
         return ticks;
     }
@@ -432,6 +432,7 @@ private:
     std::optional<int> GetZone(const ParsedTimeStamp& time) const {
         if (zoneName_.empty()) return zone_;
         const auto local = (std::int64_t{time.Days} + DayOf2000 - DayOf1970) * 86400 + time.Ticks / 1'000'000;
+        if (isFromServer_) return FindOffset(settings_.TimeZone, zoneName_, local);
         std::string abbreviated(FindAbbreviationRegion(zoneName_));
         const auto given = FindGivenAbbreviation();
         if (given && !abbreviated.empty() && given != FindRegionOffset(abbreviated, std::time(nullptr))) abbreviated.clear();
@@ -453,13 +454,15 @@ private:
         }
         if (offset) return offset;
         const auto known = FindTimeZone(zoneName_);
-        if (!known) RaiseInvalid();
+        Expect(known.has_value());
         return known;
     }
 
     std::vector<Piece> pieces_;
     const TDataType type_;
     const CodecSettings& settings_;
+    const bool isFromServer_;
+    const TDateOrder order_;
     unsigned known_ = 0;
     std::optional<std::int32_t> day_;  // instead of its date
     DateTimeFields date_;
@@ -485,9 +488,9 @@ bool HasZoneAbbreviation(std::string_view text) {
            });
 }
 
-ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings) {
+ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings, bool isFromServer) {
     const bool hasInfinity = type != dtPgTime && type != dtPgTimeTZ;
     const int sign = hasInfinity ? ReadInfinity(text) : 0;
     if (sign != 0) return {0, sign > 0 ? PgInfinity : PgMinusInfinity, std::nullopt};
-    return TimeLiteral(text, type, settings).Read();
+    return TimeLiteral(text, type, settings, isFromServer).Read();
 }

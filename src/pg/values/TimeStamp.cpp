@@ -124,16 +124,16 @@ void TCustomPgTimeStamp::SetAsSQLTimeStamp(const TSQLTimeStamp& value) {
 }
 
 void TPgTimeStamp::SetAsString(std::string_view text) {
-    ParsedTimeStamp parsed = ParseTimeStamp(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
+    ParsedTimeStamp parsed = ParseTimeStamp(text);
     TimeZoneOffset = GetUtcOffsetSeconds();
     if (parsed.ZoneSeconds) ShiftTimeStampBySeconds(parsed.Days, parsed.Ticks, TimeZoneOffset - *parsed.ZoneSeconds);
     SetTo(parsed.Days, parsed.Ticks, parsed.ZoneSeconds.has_value());
 }
 
-void TPgDate::SetAsString(std::string_view text) { SetTo(ParseDate(text, TDateStyle::dsUnknown, TDateOrder::doYMD), 0); }
+void TPgDate::SetAsString(std::string_view text) { SetTo(ParseDate(text), 0); }
 
 void TPgTime::SetAsString(std::string_view text) {
-    const ParsedTimeStamp parsed = ParseTime(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
+    const ParsedTimeStamp parsed = ParseTime(text);
     TimeZoneOffset = parsed.ZoneSeconds.value_or(GetUtcOffsetSeconds());
     SetTo(0, parsed.Ticks, parsed.ZoneSeconds.has_value());
 }
