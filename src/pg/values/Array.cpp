@@ -50,10 +50,13 @@ bool IsGuid(std::string_view text) {
            text.find_first_not_of("0123456789abcdefABCDEF-", 1) == size - 1 && text.back() == '}';
 }
 
-bool IsArray(const Variant& item) {
+template <class T> bool Holds(const Variant& item) {
     const auto* object = item.Get<Ref<TSharedObject>>();
-    return object ? object->As<TPgArray>().Get() != nullptr : item.IsText() && item.ToText().starts_with('{');
+    return object && object->As<T>();
 }
+
+bool IsArray(const Variant& item) { return Holds<TPgArray>(item) || (item.IsText() && item.ToText().starts_with('{')); }
+bool IsBox(const Variant& item) { return Holds<TPgBox>(item) || (item.IsText() && FindSeparator(item.ToText()) == ';'); }
 
 // Only these are no part of an element: other control characters are.
 std::string_view TrimBlanks(std::string_view text) {
@@ -94,7 +97,7 @@ const Variant& TPgArray::GetItem(int index) const {
 
 void TPgArray::SetItem(int index, Variant value) {
     CheckIndex(index);
-    if (const bool isText = value.IsText(); !isText) {
+    if (!value.IsText()) {
         value = GetContent(value, 0);
         if (value.IsText()) value = ToBytes(AsBytes(value.ToText()));  // which is not as it stands in an array
     }
@@ -108,11 +111,7 @@ void TPgArray::SetItem(int index, Variant value) {
 
 char TPgArray::GetSeparator() const {
     if (separator_ != ',') return separator_;
-    const auto isBox = [](const Variant& item) {
-        const auto* object = item.Get<Ref<TSharedObject>>();
-        return object ? object->As<TPgBox>().Get() != nullptr : item.IsText() && FindSeparator(item.ToText()) == ';';
-    };
-    return std::ranges::any_of(items_, isBox) ? ';' : ',';
+    return std::ranges::any_of(items_, IsBox) ? ';' : ',';
 }
 
 std::string TPgArray::GetAsString() const {
@@ -123,10 +122,9 @@ std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)>
     std::string text = bounds_ + "{";
     for (const Variant& item : items_) {
         if (&item != items_.data()) text += separator;
-        const auto* object = item.Get<Ref<TSharedObject>>();
         if (item.IsNull()) {
             text += "NULL";
-        } else if (item.IsText() || (object && object->As<TPgArray>())) {
+        } else if (item.IsText() || Holds<TPgArray>(item)) {
             text += spell(item);
         } else {
             AppendQuoted(text, spell(item), "{},");
@@ -135,10 +133,7 @@ std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)>
     return text += '}';
 }
 
-void TPgArray::SetAsString(std::string_view text) { Read(text, true); }
-void TPgArray::ReadText(std::string_view text) { Read(text, false); }
-
-void TPgArray::Read(std::string_view text, bool isLimited) {
+void TPgArray::ReadText(std::string_view text, bool isLimited) {
     text = TrimBlanks(text);
     const std::size_t open = text.find('{');
     if (open == std::string_view::npos || (open != 0 && !text.starts_with('['))) RaiseInvalidArray();

@@ -8,12 +8,12 @@
 #include <span>
 #include <vector>
 
+#include "pg/values/TextScan.h"
 #include "runtime/BufferedFileStream.h"
 #include "runtime/Bytes.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
-#include "runtime/Text.h"
 
 namespace {
 
@@ -74,7 +74,7 @@ std::vector<Period> TakeNames(std::string_view& rule) {
 // When clocks change in a year, in local seconds since 1970: on M3.2.0, a Sunday, in its fifth week if it is the last one; on
 // J60, which is always the first of March; or 59 days after New Year. At two o'clock, or as it says: M3.2.0/3:30
 std::int64_t TakeChange(std::string_view& rule, int year) {
-    rule.remove_prefix(std::min<std::size_t>(rule.size(), 1));  // a comma
+    TakeMark(rule, ',');
     auto date = rule.substr(0, rule.find_first_of(",/"));
     rule.remove_prefix(date.size());
     const char kind = date.empty() ? '0' : date.front();
@@ -92,10 +92,7 @@ std::int64_t TakeChange(std::string_view& rule, int year) {
         if (day >= first + DaysInMonth(year, month)) day -= 7;
     }
     int time = 2 * 3600;
-    if (rule.starts_with('/')) {
-        rule.remove_prefix(1);
-        time = TakeSeconds(rule).value_or(time);
-    }
+    if (TakeMark(rule, '/')) time = TakeSeconds(rule).value_or(time);
     return (day - DayOf1970) * DaySeconds + time;
 }
 
