@@ -58,13 +58,6 @@ template <class T> bool Holds(const Variant& item) {
 bool IsArray(const Variant& item) { return Holds<TPgArray>(item) || (item.IsText() && item.ToText().starts_with('{')); }
 bool IsBox(const Variant& item) { return Holds<TPgBox>(item) || (item.IsText() && FindSeparator(item.ToText()) == ';'); }
 
-// Only these are no part of an element: other control characters are.
-std::string_view TrimBlanks(std::string_view text) {
-    constexpr std::string_view blanks = " \t\n\r\v\f";
-    SkipAny(text, blanks);
-    return text.substr(0, text.find_last_not_of(blanks) + 1);
-}
-
 // Takes the text up to the separator or the bracket that ends the element, and leaves that mark in front.
 std::string_view ReadElement(std::string_view& text, char separator) {
     const std::string_view start = text;
@@ -72,7 +65,7 @@ std::string_view ReadElement(std::string_view& text, char separator) {
     for (int depth = 0;; text.remove_prefix(1)) {
         TakePart(text, {marks, sizeof marks});
         if (text.empty()) RaiseInvalidArray();
-        if (depth == 0 && text.front() != '{') return TrimBlanks(start.substr(0, start.size() - text.size()));
+        if (depth == 0 && text.front() != '{') return TrimAny(start.substr(0, start.size() - text.size()), Blanks);
         depth += text.front() == '{' ? 1 : text.front() == '}' ? -1 : 0;
     }
 }
@@ -101,7 +94,7 @@ void TPgArray::SetItem(int index, Variant value) {
         value = GetContent(value, 0);
         if (value.IsText()) value = ToBytes(AsBytes(value.ToText()));  // which is not as it stands in an array
     }
-    if (value.IsText() && TrimBlanks(value.ToText()).empty()) throw Exception("Invalid vector string");
+    if (value.IsText() && value.ToText().find_first_not_of(Blanks) == std::string::npos) throw Exception("Invalid vector string");
     auto& item = items_[static_cast<std::size_t>(index - 1)];
     // In the place of an inner array it is one, too.
     if (value.IsText() && IsGuid(value.ToText()) && !IsArray(item)) value = '"' + value.ToText() + '"';
@@ -134,7 +127,7 @@ std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)>
 }
 
 void TPgArray::ReadText(std::string_view text, bool isLimited) {
-    text = TrimBlanks(text);
+    text = TrimAny(text, Blanks);
     const std::size_t open = text.find('{');
     if (open == std::string_view::npos || (open != 0 && !text.starts_with('['))) RaiseInvalidArray();
     const std::string_view bounds = text.substr(0, open);

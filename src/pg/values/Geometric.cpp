@@ -57,7 +57,7 @@ public:
     }
 
 private:
-    void SkipBlanks() { SkipAny(rest_, " \t\r\n\v\f"); }
+    void SkipBlanks() { SkipAny(rest_, Blanks); }
 
     std::string_view rest_;
     const char* error_;

@@ -236,12 +236,11 @@ void AppendUnits(std::string& text, std::int32_t count, std::string_view one, st
 std::string TwoDigits(std::uint64_t value) { return (value < 10 ? "0" : "") + std::to_string(value); }
 
 TPgInterval ReadInterval(std::string_view text, bool signCoversClock) {
-    const auto start = std::min(text.find_first_not_of(Marks), text.size());
-    const int infinity = ReadInfinity(text.substr(start, text.find_last_not_of(Marks) + 1 - start));
+    const auto infinity = ReadInfinity(TrimAny(text, Marks));
     if (infinity == 0) return IntervalReader(text, signCoversClock).Read();
     const auto end = infinity > 0 ? PgDateInfinity : PgDateMinusInfinity;
     TPgInterval interval(end, end, 0);
-    interval.SetTicks(infinity > 0 ? PgInfinity : PgMinusInfinity);
+    interval.SetTicks(infinity);
     return interval;
 }
 

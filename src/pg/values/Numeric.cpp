@@ -120,11 +120,6 @@ std::string TPgNumeric::GetServerText() const {
 }
 
 double TPgNumeric::GetAsFloat() const {
-    if (Sign == NaN) return std::numeric_limits<double>::quiet_NaN();
-    if (Sign == PositiveInfinity) return std::numeric_limits<double>::infinity();
-    if (Sign == NegativeInfinity) return -std::numeric_limits<double>::infinity();
-    if (Digits.empty()) return 0;
-
     const std::string text = GetAsString();
     double value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);

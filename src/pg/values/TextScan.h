@@ -7,8 +7,14 @@
 
 // What readers of values do with the rest of their text: they take from its front.
 
+inline constexpr std::string_view Blanks = " \t\n\r\v\f";  // for the server
+
 inline void SkipAny(std::string_view& text, std::string_view marks) {
     text.remove_prefix(std::min(text.find_first_not_of(marks), text.size()));
+}
+inline std::string_view TrimAny(std::string_view text, std::string_view marks) {
+    SkipAny(text, marks);
+    return text.substr(0, text.find_last_not_of(marks) + 1);
 }
 
 inline bool TakeMark(std::string_view& text, char mark) {

@@ -66,9 +66,9 @@ struct Piece {
     std::string_view Text;
 };
 
-// As the server splits a text: 2024-02-03 and America/New_York are one piece, 3 Feb 2024 and T10:00 are several. Nothing when a
+// As the server splits a text: 2024-02-03 and America/New_York are one piece, 3 Feb 2024 and T10:00 are several. None when a
 // character has no place in any.
-std::optional<std::vector<Piece>> Split(std::string_view text) {
+std::vector<Piece> Split(std::string_view text) {
     std::vector<Piece> pieces;
     pieces.reserve(8);
     for (std::size_t size = 0; !text.empty(); text.remove_prefix(size)) {
@@ -104,14 +104,14 @@ std::optional<std::vector<Piece>> Split(std::string_view text) {
         } else if (first == '+' || first == '-') {
             kind = Piece::Offset;
             skip(IsBlank);
-            if (!IsDigit(next())) return std::nullopt;
+            if (!IsDigit(next())) return {};
             skip([](char c) { return IsDigit(c) || c == ':' || c == '.' || c == '-'; });
         } else if (first == '.') {
             skip(IsDigit);
         } else if (IsBlank(first) || (first > ' ' && first < '\x7f')) {
             continue;
         } else {
-            return std::nullopt;
+            return {};
         }
         pieces.push_back({kind, text.substr(0, size)});
     }
@@ -120,24 +120,20 @@ std::optional<std::vector<Piece>> Split(std::string_view text) {
 
 // The clock on the wall, with its offset.
 ParsedTimeStamp LocalNow() {
-    const auto now = std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now());
-    const std::tm local = ToLocalTime(std::chrono::system_clock::to_time_t(std::chrono::floor<std::chrono::seconds>(now)));
-    const auto since2000 = now.time_since_epoch().count() - (DayOf2000 - DayOf1970) * PgDayTicks;
-    const auto [days, ticks] = SplitTicks(since2000 + local.tm_gmtoff * 1'000'000);
-    return {days, ticks, static_cast<int>(local.tm_gmtoff)};
+    const auto now = std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now()).time_since_epoch().count();
+    const auto offset = ToLocalTime(now / 1'000'000).tm_gmtoff;
+    const auto [days, ticks] = SplitTicks(now + offset * 1'000'000 - (DayOf2000 - DayOf1970) * PgDayTicks);
+    return {days, ticks, static_cast<int>(offset)};
 }
 
 class TimeLiteral {
 public:
     TimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings, bool isFromServer)
-        : type_(type),
+        : pieces_(Split(text)),
+          type_(type),
           settings_(settings),
           isFromServer_(isFromServer),
-          order_(isFromServer ? settings.DateOrder : settings.InputOrder) {
-        auto pieces = Split(text);
-        Expect(pieces.has_value());
-        pieces_ = std::move(*pieces);
-    }
+          order_(isFromServer ? settings.DateOrder : settings.InputOrder) {}
 
     ParsedTimeStamp Read() {
         for (std::size_t i = 0; i < pieces_.size(); ++i) ReadPiece(i);
@@ -458,7 +454,7 @@ private:
         return known;
     }
 
-    std::vector<Piece> pieces_;
+    const std::vector<Piece> pieces_;
     const TDataType type_;
     const CodecSettings& settings_;
     const bool isFromServer_;
@@ -481,16 +477,15 @@ private:
 
 bool HasZoneAbbreviation(std::string_view text) {
     const auto pieces = Split(text);
-    return pieces && std::ranges::any_of(*pieces, [](const Piece& piece) {
-               constexpr std::size_t shortest = 3;  // Z is the same everywhere
-               const bool isUtc = EqualsNoCase(piece.Text, "UTC") || EqualsNoCase(piece.Text, "GMT");
-               return piece.Kind == Piece::Word && piece.Text.size() >= shortest && !isUtc && !IsWord(piece.Text);
-           });
+    return std::ranges::any_of(pieces, [](const Piece& piece) {
+        constexpr std::size_t shortest = 3;  // Z is the same everywhere
+        return piece.Kind == Piece::Word && piece.Text.size() >= shortest && !HasWord("utc gmt", piece.Text) &&
+               !IsWord(piece.Text);
+    });
 }
 
 ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings, bool isFromServer) {
     const bool hasInfinity = type != dtPgTime && type != dtPgTimeTZ;
-    const int sign = hasInfinity ? ReadInfinity(text) : 0;
-    if (sign != 0) return {0, sign > 0 ? PgInfinity : PgMinusInfinity, std::nullopt};
+    if (const auto infinity = hasInfinity ? ReadInfinity(text) : 0) return {.Ticks = infinity};
     return TimeLiteral(text, type, settings, isFromServer).Read();
 }

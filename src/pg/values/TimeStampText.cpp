@@ -24,8 +24,7 @@ bool TakeWord(std::string_view& text, std::string_view word) {
 
 // What a person writes, by the format settings.
 ParsedTimeStamp ReadPersonsTime(std::string_view text, TDataType type) {
-    const int infinity = type == dtPgTimeStamp ? ReadInfinity(text) : 0;
-    if (infinity != 0) return {0, infinity > 0 ? PgInfinity : PgMinusInfinity, std::nullopt};
+    if (const auto infinity = type == dtPgTimeStamp ? ReadInfinity(text) : 0) return {.Ticks = infinity};
     DateTimeSyntax syntax;
     syntax.ZoneByName = FindTimeZone;
     DateTimeFields fields;
@@ -113,12 +112,12 @@ void RaiseInvalidTime(TDataType type) {
     throw EConvertError(isTime ? "Invalid TIME string" : type == dtPgDate ? "Invalid DATE string" : "Invalid TIMESTAMP string");
 }
 
-int ReadInfinity(std::string_view text) {
+std::int64_t ReadInfinity(std::string_view text) {
     SkipBlanks(text);
-    const int sign = TakeMinus(text) ? -1 : 1;
+    const auto infinity = TakeMinus(text) ? PgMinusInfinity : PgInfinity;
     if (!TakeWord(text, "infinity")) return 0;
     SkipBlanks(text);
-    return text.empty() ? sign : 0;
+    return text.empty() ? infinity : 0;
 }
 
 ParsedTimeStamp ParseTimeStamp(std::string_view text, const CodecSettings& settings) {

@@ -26,8 +26,8 @@ ParsedTimeStamp ParseTime(std::string_view text, const CodecSettings& settings =
 // "Invalid DATE string", "Invalid TIME string" or "Invalid TIMESTAMP string"
 [[noreturn]] void RaiseInvalidTime(TDataType type);
 
-// 1 for infinity, -1 for -infinity, 0 for any other text.
-int ReadInfinity(std::string_view text);
+// PgInfinity, PgMinusInfinity, or 0 for any other text.
+std::int64_t ReadInfinity(std::string_view text);
 
 // By a pattern of FormatDateTime, with the zone and " BC" behind it. Infinite values are "infinity" and "-infinity".
 std::string FormatTimeStamp(std::int32_t days, std::int64_t ticks, std::optional<int> zoneSeconds, std::string_view pattern);
