@@ -107,7 +107,8 @@ std::string TPgNumeric::GetAsString() const {
     }
     text.erase(0, text.find_first_not_of('0'));
     if (text.empty() || text.front() == '.') text.insert(0, 1, '0');
-    return Sign == Negative ? '-' + text : text;
+    if (Sign == Negative) text.insert(0, 1, '-');
+    return text;
 }
 
 std::string TPgNumeric::GetServerText() const {

@@ -1,7 +1,6 @@
 #include "pg/values/TimeStampText.h"
 
 #include <algorithm>
-#include <array>
 
 #include "pg/values/TextScan.h"
 #include "pg/values/TimeLiteral.h"
