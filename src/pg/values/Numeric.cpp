@@ -141,22 +141,15 @@ void TPgNumeric::SetAsFloat(double value) {
 }
 
 std::int64_t TPgNumeric::TruncateToInt64() const {
-    if (!IsFinite()) RaiseCannotConvert();
-    // Negative all the way, since that side reaches one further.
-    std::int64_t value = 0;
-    for (std::int32_t i = 0; i <= Weight; ++i) {
-        const std::int64_t group = i < std::ssize(Digits) ? Digits[i] : 0;
-        if (__builtin_mul_overflow(value, 10000, &value) || __builtin_sub_overflow(value, group, &value)) RaiseCannotConvert();
-        if (value == 0 && i >= std::ssize(Digits)) break;
-    }
-    if (Sign != Negative && __builtin_sub_overflow(0, value, &value)) RaiseCannotConvert();
-    return value;
+    if (Digits.empty() && IsFinite()) return 0;
+    const std::string text = GetAsString();
+    const auto value = TryParseDecimal<std::int64_t>(std::string_view(text).substr(0, text.find('.')));
+    if (!value) RaiseCannotConvert();
+    return *value;
 }
 
 std::int64_t TPgNumeric::GetAsInt64() const {
-    for (std::int64_t i = std::max(Weight + 1, 0); i < std::ssize(Digits); ++i) {
-        if (Digits[i] != 0) RaiseCannotConvert();
-    }
+    if (GetAsString().find('.') != std::string::npos) RaiseCannotConvert();
     return TruncateToInt64();
 }
 
