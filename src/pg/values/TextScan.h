@@ -5,7 +5,7 @@
 
 #include "runtime/Text.h"
 
-// What readers of values do with the rest of their text: they take from its front.
+// For readers of values: SkipAny and the Take functions move the front of the text behind what they read.
 
 inline constexpr std::string_view Blanks = " \t\n\r\v\f";  // for the server
 
