@@ -425,20 +425,22 @@ private:
         return found == settings_.Abbreviations->end() ? std::nullopt : std::optional(found->second);
     }
 
+    int GetServerZone(std::int64_t local) const {
+        if (const auto offset = FindOffset(settings_.TimeZone, zoneName_, local)) return *offset;
+        throw EConvertError("It is unclear which time \"" + std::string(zoneName_) + "\" is in the time zone \"" +
+                            settings_.TimeZone + "\". With the DateStyle ISO the server writes a number instead");
+    }
+
     std::optional<int> GetZone(const ParsedTimeStamp& time) const {
         if (zoneName_.empty()) return zone_;
         const auto local = (std::int64_t{time.Days} + DayOf2000 - DayOf1970) * 86400 + time.Ticks / 1'000'000;
-        if (isFromServer_) return FindOffset(settings_.TimeZone, zoneName_, local);
+        if (isFromServer_) return GetServerZone(local);
         std::string abbreviated(FindAbbreviationRegion(zoneName_));
         const auto given = FindGivenAbbreviation();
         if (given && !abbreviated.empty() && given != FindRegionOffset(abbreviated, std::time(nullptr))) abbreviated.clear();
         for (const auto& zone : {settings_.TimeZone, abbreviated}) {
             if (zone.empty()) continue;
-            try {
-                return FindOffset(zone, zoneName_, local);
-            } catch (const EConvertError&) {
-                // The name is not one of that zone.
-            }
+            if (const auto offset = FindOffset(zone, zoneName_, local)) return offset;
         }
         if (Has(Date) && !abbreviated.empty()) return FindRegionOffset(abbreviated, local);
         if (const auto offset = settings_.Abbreviations ? given : FindAbbreviation(zoneName_)) return offset;

@@ -17,11 +17,6 @@
 
 namespace {
 
-[[noreturn]] void RaiseUnknown(const std::string& timeZone, std::string_view abbreviation) {
-    throw EConvertError("It is unclear which time \"" + std::string(abbreviation) + "\" is in the time zone \"" + timeZone +
-                        "\". With the DateStyle ISO the server writes a number instead");
-}
-
 // A period lasts until the next one starts.
 struct Period {
     std::int64_t Start;  // seconds since 1970, UTC
@@ -185,7 +180,7 @@ std::string FindZone(const std::string& setting) {
 
 }  // namespace
 
-int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::int64_t localTime) {
+std::optional<int> FindOffset(const std::string& timeZone, std::string_view abbreviation, std::int64_t localTime) {
     thread_local std::string knownZone;
     thread_local std::vector<Period> periods;
     if (knownZone != timeZone) {
@@ -199,11 +194,10 @@ int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::
         if (period.Name != abbreviation || localTime - period.Offset < period.Start) continue;
         // The clock was set back, but the time kept its name.
         const bool cameTwice = found && found->Offset != period.Offset && localTime - found->Offset < found[1].Start;
-        if (cameTwice) RaiseUnknown(timeZone, abbreviation);
+        if (cameTwice) return std::nullopt;
         found = &period;
     }
-    if (!found) RaiseUnknown(timeZone, abbreviation);
-    return found->Offset;
+    return found ? std::optional(found->Offset) : std::nullopt;
 }
 
 std::optional<int> FindRegionOffset(const std::string& region, std::int64_t localTime) {
@@ -211,9 +205,9 @@ std::optional<int> FindRegionOffset(const std::string& region, std::int64_t loca
     constexpr int lastKnown = LastKnownYear - 1;
     const int year = DateOfDay(static_cast<std::int32_t>(localTime / DaySeconds) + DayOf1970).Year;
     if (year > lastKnown) {
-        const auto first = DayNumber(year, 1, 1), size = DayNumber(year + 1, 1, 1) - first;
+        const auto first = DayNumber(year, 1, 1);
         int known = lastKnown;
-        while ((first - DayNumber(known, 1, 1)) % 7 != 0 || DayNumber(known + 1, 1, 1) - DayNumber(known, 1, 1) != size) --known;
+        while ((first - DayNumber(known, 1, 1)) % 7 != 0 || DaysInMonth(known, 2) != DaysInMonth(year, 2)) --known;
         localTime -= (first - DayNumber(known, 1, 1)) * DaySeconds;
     }
     const auto periods = ReadPeriods(region);
