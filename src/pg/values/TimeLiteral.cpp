@@ -38,25 +38,23 @@ enum Part : unsigned {
 
 // Words
 
-// The number of the month or weekday with this English name, from 1 on; 0 for any other word.
-int FindName(std::string_view word, std::string_view pattern, int count) {
-    constexpr std::size_t shortest = 3;  // and no other size but the whole name and a few others
-    if (word.size() < shortest) return 0;
-    const bool isShort = word.size() == shortest || HasWord("sept tues weds thur thurs", word);
-    for (int number = 1; number <= count; ++number) {
-        const auto name = FormatDateTime(pattern, {2023, count == 12 ? number : 1, number});  // 2023-01-01 was a Sunday
-        const auto known = std::string_view(name).substr(0, word.size());
-        if (EqualsNoCase(word, known) && (isShort || known == name)) return number;
-    }
-    return 0;
+// From 1 on; 0 for any other word.
+int FindMonth(std::string_view word) {
+    constexpr std::string_view months[] = {"jan january",  "feb february", "mar march",  "apr april",          "may",
+                                           "jun june",     "jul july",     "aug august", "sep sept september", "oct october",
+                                           "nov november", "dec december"};
+    const auto* month = std::ranges::find_if(months, [&](std::string_view names) { return HasWord(names, word); });
+    return month == std::end(months) ? 0 : static_cast<int>(month - months) + 1;
 }
-int FindMonth(std::string_view word) { return FindName(word, "mmmm", 12); }
-int FindWeekday(std::string_view word) { return FindName(word, "dddd", 7); }
+
+bool IsWeekday(std::string_view word) {
+    return HasWord("mon monday tue tues tuesday wed wednesday thu thur thurs thursday fri friday sat saturday sun sunday", word);
+}
 
 // All others that the server knows. What it does not know may be a time zone.
 bool IsWord(std::string_view word) {
     constexpr auto words = "at on am pm ad bc yesterday today tomorrow now epoch allballs t y m d j jd julian";
-    return HasWord(words, word) || FindMonth(word) != 0 || FindWeekday(word) != 0;
+    return HasWord(words, word) || FindMonth(word) != 0 || IsWeekday(word);
 }
 
 // Pieces
@@ -356,7 +354,7 @@ private:
                 known_ ^= Month | Day;
             }
             SetMonth(text);
-        } else if (FindWeekday(text) != 0) {
+        } else if (IsWeekday(text)) {
             Expect(!IsTimeOfDay());
             Add(Weekday);
         } else {
