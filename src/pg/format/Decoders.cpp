@@ -270,9 +270,7 @@ std::int32_t BinaryDate(std::string_view value, const DecodeContext&) {
         RaiseMalformed();
     return days;
 }
-std::int32_t TextDate(std::string_view value, const DecodeContext& context) {
-    return ParseDate(value, context.Settings.DateStyle, context.Settings.DateOrder);
-}
+std::int32_t TextDate(std::string_view value, const DecodeContext& context) { return ParseDate(value, context.Settings); }
 
 void StoreDate(std::int32_t days, Cell& cell, const DecodeContext&) {
     if (IsInfiniteDate(days)) [[unlikely]]
@@ -298,7 +296,7 @@ template <bool Zoned> TimeOfDay BinaryTime(std::string_view value, const DecodeC
     return {ticks, Zoned ? std::optional(-west) : std::nullopt};
 }
 TimeOfDay TextTime(std::string_view value, const DecodeContext& context) {
-    const ParsedTimeStamp parsed = ParseTime(value, context.Settings.DateStyle, context.Settings.DateOrder);
+    const ParsedTimeStamp parsed = ParseTime(value, context.Settings);
     return {parsed.Ticks, parsed.ZoneSeconds};
 }
 
@@ -329,8 +327,7 @@ std::int64_t BinaryTimeStamp(std::string_view value, const DecodeContext& contex
     return ticks;
 }
 std::int64_t TextTimeStamp(std::string_view value, const DecodeContext& context) {
-    const auto& settings = context.Settings;
-    const ParsedTimeStamp parsed = ParseTimeStamp(value, settings.DateStyle, settings.DateOrder, settings.TimeZone);
+    const ParsedTimeStamp parsed = ParseTimeStamp(value, context.Settings);
     if (IsInfiniteTicks(parsed.Ticks)) return parsed.Ticks;
     if (parsed.Days > MaxTicks / PgDayTicks) RaiseMalformed();
     return parsed.Days * PgDayTicks + parsed.Ticks - parsed.ZoneSeconds.value_or(0) * std::int64_t{1'000'000};

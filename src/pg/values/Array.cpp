@@ -7,6 +7,7 @@
 #include "pg/values/Geometric.h"
 #include "pg/values/QuotedText.h"
 #include "pg/values/Spelling.h"
+#include "pg/values/TextScan.h"
 #include "runtime/Error.h"
 
 namespace {
@@ -23,7 +24,7 @@ void CheckCount(std::size_t count) {
 
 // Boxes have commas of their own, so that their arrays have semicolons. Those of geometries have colons.
 char FindSeparator(std::string_view elements) {
-    elements.remove_prefix(std::min(elements.find_first_not_of("{ "), elements.size()));
+    SkipAny(elements, "{ ");
     for (const std::string_view null : {"NULL;", "NULL:"}) {
         if (!elements.starts_with(null)) continue;
         while (elements.starts_with(null)) elements.remove_prefix(null.size());
@@ -49,17 +50,13 @@ bool IsGuid(std::string_view text) {
            text.find_first_not_of("0123456789abcdefABCDEF-", 1) == size - 1 && text.back() == '}';
 }
 
-bool IsArray(const Variant& item) {
+template <class T> bool Holds(const Variant& item) {
     const auto* object = item.Get<Ref<TSharedObject>>();
-    return object ? object->As<TPgArray>().Get() != nullptr : item.IsText() && item.ToText().starts_with('{');
+    return object && object->As<T>();
 }
 
-// Only these are no part of an element: other control characters are.
-std::string_view TrimBlanks(std::string_view text) {
-    constexpr std::string_view blanks = " \t\n\r\v\f";
-    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-    return text.substr(0, text.find_last_not_of(blanks) + 1);
-}
+bool IsArray(const Variant& item) { return Holds<TPgArray>(item) || (item.IsText() && item.ToText().starts_with('{')); }
+bool IsBox(const Variant& item) { return Holds<TPgBox>(item) || (item.IsText() && FindSeparator(item.ToText()) == ';'); }
 
 // Takes the text up to the separator or the bracket that ends the element, and leaves that mark in front.
 std::string_view ReadElement(std::string_view& text, char separator) {
@@ -68,7 +65,7 @@ std::string_view ReadElement(std::string_view& text, char separator) {
     for (int depth = 0;; text.remove_prefix(1)) {
         TakePart(text, {marks, sizeof marks});
         if (text.empty()) RaiseInvalidArray();
-        if (depth == 0 && text.front() != '{') return TrimBlanks(start.substr(0, start.size() - text.size()));
+        if (depth == 0 && text.front() != '{') return TrimAny(start.substr(0, start.size() - text.size()), Blanks);
         depth += text.front() == '{' ? 1 : text.front() == '}' ? -1 : 0;
     }
 }
@@ -93,11 +90,11 @@ const Variant& TPgArray::GetItem(int index) const {
 
 void TPgArray::SetItem(int index, Variant value) {
     CheckIndex(index);
-    if (const bool isText = value.IsText(); !isText) {
+    if (!value.IsText()) {
         value = GetContent(value, 0);
         if (value.IsText()) value = ToBytes(AsBytes(value.ToText()));  // which is not as it stands in an array
     }
-    if (value.IsText() && TrimBlanks(value.ToText()).empty()) throw Exception("Invalid vector string");
+    if (value.IsText() && value.ToText().find_first_not_of(Blanks) == std::string::npos) throw Exception("Invalid vector string");
     auto& item = items_[static_cast<std::size_t>(index - 1)];
     // In the place of an inner array it is one, too.
     if (value.IsText() && IsGuid(value.ToText()) && !IsArray(item)) value = '"' + value.ToText() + '"';
@@ -107,11 +104,7 @@ void TPgArray::SetItem(int index, Variant value) {
 
 char TPgArray::GetSeparator() const {
     if (separator_ != ',') return separator_;
-    const auto isBox = [](const Variant& item) {
-        const auto* object = item.Get<Ref<TSharedObject>>();
-        return object ? object->As<TPgBox>().Get() != nullptr : item.IsText() && FindSeparator(item.ToText()) == ';';
-    };
-    return std::ranges::any_of(items_, isBox) ? ';' : ',';
+    return std::ranges::any_of(items_, IsBox) ? ';' : ',';
 }
 
 std::string TPgArray::GetAsString() const {
@@ -122,10 +115,9 @@ std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)>
     std::string text = bounds_ + "{";
     for (const Variant& item : items_) {
         if (&item != items_.data()) text += separator;
-        const auto* object = item.Get<Ref<TSharedObject>>();
         if (item.IsNull()) {
             text += "NULL";
-        } else if (item.IsText() || (object && object->As<TPgArray>())) {
+        } else if (item.IsText() || Holds<TPgArray>(item)) {
             text += spell(item);
         } else {
             AppendQuoted(text, spell(item), "{},");
@@ -134,11 +126,8 @@ std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)>
     return text += '}';
 }
 
-void TPgArray::SetAsString(std::string_view text) { Read(text, true); }
-void TPgArray::ReadText(std::string_view text) { Read(text, false); }
-
-void TPgArray::Read(std::string_view text, bool isLimited) {
-    text = TrimBlanks(text);
+void TPgArray::ReadText(std::string_view text, bool isLimited) {
+    text = TrimAny(text, Blanks);
     const std::size_t open = text.find('{');
     if (open == std::string_view::npos || (open != 0 && !text.starts_with('['))) RaiseInvalidArray();
     const std::string_view bounds = text.substr(0, open);

@@ -24,8 +24,8 @@ public:
     void SetItem(int index, Variant value);  // a text as it stands in an array, or a GUID as it stands in a field
 
     std::string GetAsString() const override;
-    void SetAsString(std::string_view text) override;
-    void ReadText(std::string_view text);  // the same for a text of the server, which has no limit
+    void SetAsString(std::string_view text) override { ReadText(text, true); }
+    void ReadText(std::string_view text, bool isLimited = false);  // the server's arrays have any size
 
     // The same text, where `spell` says what an element is. The result is quoted where it must be; texts are as they stand.
     std::string JoinTexts(FunctionRef<std::string(const Variant& element)> spell, char separator) const;
@@ -33,7 +33,6 @@ public:
 
 private:
     void CheckIndex(int index) const;
-    void Read(std::string_view text, bool isLimited);
 
     std::string bounds_;    // "[0:2]=" of an array that does not begin with 1
     char separator_ = ',';  // of the last text

@@ -5,9 +5,9 @@
 #include <cmath>
 #include <limits>
 
+#include "pg/values/TextScan.h"
 #include "runtime/Bytes.h"
 #include "runtime/Number.h"
-#include "runtime/Text.h"
 
 namespace {
 
@@ -22,9 +22,7 @@ public:
 
     bool Take(char mark) {
         SkipBlanks();
-        if (!rest_.starts_with(mark)) return false;
-        rest_.remove_prefix(1);
-        return true;
+        return TakeMark(rest_, mark);
     }
     void Expect(bool isThere) const {
         if (!isThere) RaiseInvalid();
@@ -59,7 +57,7 @@ public:
     }
 
 private:
-    void SkipBlanks() { rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r\n\v\f"), rest_.size())); }
+    void SkipBlanks() { SkipAny(rest_, Blanks); }
 
     std::string_view rest_;
     const char* error_;
@@ -72,8 +70,7 @@ double LoadCoordinate(std::string_view wire, std::size_t index) { return LoadBE<
 double ParseServerFloat(std::string_view text) {
     constexpr double infinity = std::numeric_limits<double>::infinity();
     auto word = Trim(text);
-    const bool isNegative = word.starts_with('-');
-    word.remove_prefix(isNegative || word.starts_with('+'));
+    const bool isNegative = TakeMinus(word);
     if (EqualsNoCase(word, "nan")) return std::numeric_limits<double>::quiet_NaN();
     if (EqualsNoCase(word, "infinity") || EqualsNoCase(word, "inf")) return isNegative ? -infinity : infinity;
     constexpr std::string_view hexDigits = "0123456789abcdefABCDEF.";
@@ -101,12 +98,7 @@ void TPgPoint::SetAsString(std::string_view text) {
 
 void TPgPoint::ReadWire(std::string_view bytes) { *this = TPgPoint(LoadCoordinate(bytes, 0), LoadCoordinate(bytes, 1)); }
 
-bool TPgPointsArray::GetIsNull() const { return TPgGeometric::GetIsNull() && std::ranges::all_of(Points, &TPgPoint::GetIsNull); }
-
-void TPgPointsArray::SetIsNull(bool value) {
-    if (value) Points.clear();
-    TPgGeometric::SetIsNull(value);
-}
+bool TPgPointsArray::IsZero() const { return std::ranges::all_of(Points, &TPgPoint::GetIsNull); }
 
 std::string TPgPointsArray::ToText(int digits) const {
     std::string text(1, GetClosed() ? '(' : '[');
@@ -147,11 +139,6 @@ void TPgPointsArray::ReadWire(std::string_view bytes) {
     for (std::size_t i = 0; i < bytes.size() / sizeof(double); i += 2) {
         Points.emplace_back(LoadCoordinate(bytes, i), LoadCoordinate(bytes, i + 1));
     }
-}
-
-void TPgTwoPoints::SetIsNull(bool value) {
-    TPgPointsArray::SetIsNull(value);
-    Points.resize(2);
 }
 
 void TPgTwoPoints::SetAsString(std::string_view text) { ReadPoints(text, 2); }

@@ -28,23 +28,19 @@ public:
     TPgPoint() = default;  // null
     TPgPoint(double x, double y) : X(x), Y(y) { SetIsNull(false); }
 
-    bool GetIsNull() const override { return TPgGeometric::GetIsNull() && X == 0 && Y == 0; }
-    void SetIsNull(bool value) override {
-        if (value) X = Y = 0;
-        TPgGeometric::SetIsNull(value);
-    }
-
     std::string ToText(int digits) const override;  // (1,2)
     void SetAsString(std::string_view text) override;
     void ReadWire(std::string_view bytes) override;
+
+private:
+    bool IsZero() const override { return X == 0 && Y == 0; }
+    void Clear() override { X = Y = 0; }
 };
 
 class TPgPointsArray : public TPgGeometric {
 public:
     std::vector<TPgPoint> Points;
 
-    bool GetIsNull() const override;  // a point that is set makes it a value
-    void SetIsNull(bool value) override;
     std::string ToText(int digits) const override;  // ((0,0),(1,1)), or [(0,0),(1,1)] for an open path
     void SetAsString(std::string_view text) override;
     void ReadWire(std::string_view bytes) override;
@@ -52,6 +48,8 @@ public:
     virtual bool GetClosed() const { return true; }
 
 protected:
+    bool IsZero() const override;  // when no point is set
+    void Clear() override { Points.clear(); }
     virtual void SetClosed(bool) {}
     void ReadPoints(std::string_view text, std::ptrdiff_t count);
 };
@@ -60,8 +58,10 @@ class TPgTwoPoints : public TPgPointsArray {
 public:
     TPgTwoPoints() { Points.resize(2); }
 
-    void SetIsNull(bool value) override;
     void SetAsString(std::string_view text) override;
+
+private:
+    void Clear() override { Points.assign(2, {}); }
 };
 
 class TPgLSeg final : public TPgTwoPoints {
@@ -91,14 +91,13 @@ public:
     TPgPoint Center;
     double Radius = 0;
 
-    bool GetIsNull() const override { return Center.GetIsNull() && Radius == 0; }
-    void SetIsNull(bool value) override {
-        if (value) Radius = 0;
-        Center.SetIsNull(value);
-    }
     std::string ToText(int digits) const override;  // <(1,2),3>
     void SetAsString(std::string_view text) override;
     void ReadWire(std::string_view bytes) override;
+
+private:
+    bool IsZero() const override { return Center.GetIsNull() && Radius == 0; }
+    void Clear() override { Center = {}, Radius = 0; }
 };
 
 // A x + B y + C = 0
@@ -111,13 +110,11 @@ public:
     TPgLine() = default;  // null
     TPgLine(double a, double b, double c) : A(a), B(b), C(c) { SetIsNull(false); }
 
-    bool GetIsNull() const override { return TPgGeometric::GetIsNull() && A == 0 && B == 0 && C == 0; }
-    void SetIsNull(bool value) override {
-        if (value) A = B = C = 0;
-        TPgGeometric::SetIsNull(value);
-    }
-
     std::string ToText(int digits) const override;  // {1,-1,0}
     void SetAsString(std::string_view text) override;
     void ReadWire(std::string_view bytes) override;
+
+private:
+    bool IsZero() const override { return A == 0 && B == 0 && C == 0; }
+    void Clear() override { A = B = C = 0; }
 };

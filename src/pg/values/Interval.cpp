@@ -2,99 +2,41 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 
+#include "pg/values/TextScan.h"
+#include "pg/values/TimeStamp.h"
 #include "pg/values/TimeStampText.h"
-#include "pg/values/TypeCodes.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 
 namespace {
 
-enum class UnitKind : std::uint8_t {
-    Microsecond,
-    Millisecond,
-    Second,
-    Minute,
-    Hour,
-    Day,
-    Week,
-    Month,
-    Year,
-    Decade,
-    Century,
-    Millennium
-};
-using enum UnitKind;
+// Those of dates and of times stand together, in their order.
+enum UnitKind { Year, Month, Day, Week, Hour, Minute, Second, Millisecond, Microsecond, Decade, Century, Millennium };
 
 struct Unit {
-    std::int32_t Months;
-    std::int32_t Days;
-    std::int64_t Ticks;
+    std::string_view Names;
+    std::int32_t Months = 0;
+    std::int32_t Days = 0;
+    std::int64_t Ticks = 0;
 };
+// The server knows these names and no others, and of a longer word the first ten letters count.
+constexpr std::size_t LongestName = 10;
 constexpr Unit Units[] = {
-    {0, 0, 1}, {0, 0, 1000}, {0, 0, 1'000'000}, {0, 0, 60'000'000}, {0, 0, 3'600'000'000}, {0, 1, 0},
-    {0, 7, 0}, {1, 0, 0},    {12, 0, 0},        {120, 0, 0},        {1200, 0, 0},          {12000, 0, 0},
-};
-
-// The server knows these and no others, and of a longer word the first ten letters count. What it writes itself comes first.
-constexpr std::size_t longestWord = 10;
-constexpr std::pair<std::string_view, UnitKind> Words[] = {
-    {"day", Day},
-    {"days", Day},
-    {"mon", Month},
-    {"mons", Month},
-    {"year", Year},
-    {"years", Year},
-    {"hour", Hour},
-    {"hours", Hour},
-    {"min", Minute},
-    {"mins", Minute},
-    {"sec", Second},
-    {"secs", Second},
-    {"us", Microsecond},
-    {"usec", Microsecond},
-    {"usecs", Microsecond},
-    {"useconds", Microsecond},
-    {"microsecon", Microsecond},
-    {"ms", Millisecond},
-    {"msec", Millisecond},
-    {"msecs", Millisecond},
-    {"msecond", Millisecond},
-    {"mseconds", Millisecond},
-    {"millisecon", Millisecond},
-    {"s", Second},
-    {"second", Second},
-    {"seconds", Second},
-    {"m", Minute},
-    {"minute", Minute},
-    {"minutes", Minute},
-    {"h", Hour},
-    {"hr", Hour},
-    {"hrs", Hour},
-    {"d", Day},
-    {"w", Week},
-    {"week", Week},
-    {"weeks", Week},
-    {"month", Month},
-    {"months", Month},
-    {"y", Year},
-    {"yr", Year},
-    {"yrs", Year},
-    {"dec", Decade},
-    {"decs", Decade},
-    {"decade", Decade},
-    {"decades", Decade},
-    {"c", Century},
-    {"cent", Century},
-    {"century", Century},
-    {"centuries", Century},
-    {"mil", Millennium},
-    {"mils", Millennium},
-    {"millennia", Millennium},
-    {"millennium", Millennium},
+    {"year years y yr yrs", 12},
+    {"mon mons month months", 1},
+    {"day days d", 0, 1},
+    {"week weeks w", 0, 7},
+    {"hour hours h hr hrs", 0, 0, 3'600'000'000},
+    {"min mins minute minutes m", 0, 0, 60'000'000},
+    {"sec secs second seconds s", 0, 0, 1'000'000},
+    {"ms msec msecs msecond mseconds millisecon", 0, 0, 1000},
+    {"us usec usecs useconds microsecon", 0, 0, 1},
+    {"decade decades dec decs", 120},
+    {"century centuries c cent", 1200},
+    {"millennium millennia mil mils", 12000},
 };
 
 [[noreturn]] void RaiseInvalid() { throw EConvertError("Invalid interval string"); }
@@ -111,14 +53,16 @@ public:
     IntervalReader(std::string_view text, bool signCoversClock) : rest_(text), signCoversClock_(signCoversClock) {}
 
     TPgInterval Read() {
-        if (SkipMarks() && TakeMark('P')) {
+        if (SkipMarks() && Take('P')) {
             ReadIsoItems();
         } else {
             while (SkipMarks()) {
-                if (TakeAgo()) {
+                if (const auto word = TakeWhile(rest_, IsLetter); word.empty()) {
+                    ReadItem();
+                } else if (EqualsNoCase(word, "ago")) {
                     sign_ = -1;
                 } else {
-                    ReadItem();
+                    RaiseInvalid();
                 }
             }
         }
@@ -143,32 +87,15 @@ private:
     }
 
     bool SkipMarks() {
-        rest_.remove_prefix(std::min(rest_.find_first_not_of(Marks), rest_.size()));
+        SkipAny(rest_, Marks);
         return !rest_.empty();
     }
-    std::string_view Take(bool (*belongs)(char)) {
-        const auto end = std::find_if_not(rest_.begin(), rest_.end(), belongs);
-        const std::string_view taken = rest_.substr(0, static_cast<std::size_t>(end - rest_.begin()));
-        rest_.remove_prefix(taken.size());
-        return taken;
-    }
-    bool TakeMark(char mark) {
-        if (!rest_.starts_with(mark)) return false;
-        rest_.remove_prefix(1);
-        return true;
-    }
-    bool TakeAgo() {
-        constexpr std::string_view ago = "ago";
-        if (!EqualsNoCase(rest_.substr(0, ago.size()), ago)) return false;
-        rest_.remove_prefix(ago.size());
-        return true;
-    }
+    bool Take(char mark) { return TakeMark(rest_, mark); }
     Number TakeNumber(int signOtherwise = 1) {
         Number number;
-        number.Sign = TakeMark('-') ? -1 : TakeMark('+') ? 1 : signOtherwise;
-        number.Digits = Take(IsDigit);
-        const bool hasFraction = TakeMark('.');
-        const auto fraction = hasFraction ? Take(IsDigit) : std::string_view();
+        number.Sign = Take('-') ? -1 : Take('+') ? 1 : signOtherwise;
+        number.Digits = TakeWhile(rest_, IsDigit);
+        const auto fraction = Take('.') ? TakeWhile(rest_, IsDigit) : "";
         if (number.Digits.empty() && fraction.empty()) RaiseInvalid();
         if (!fraction.empty()) number.Fraction = ParseDouble("0." + std::string(fraction));
         return number;
@@ -177,8 +104,8 @@ private:
     // A number with its unit, or a clock: hours, minutes, seconds. A number alone counts seconds.
     void ReadItem() {
         const Number number = TakeNumber();
-        if (TakeMark(':')) return ReadClock(number);
-        if (TakeMark('-')) {  // years and months of the SQL standard
+        if (Take(':')) return ReadClock(number);
+        if (Take('-')) {  // years and months of the SQL standard
             const auto months = TakeNumber();
             if (months.Whole() > 11 || number.Fraction != 0 || months.Fraction != 0) RaiseInvalid();
             Add({number.Sign, months.Digits}, Month);
@@ -187,14 +114,14 @@ private:
         }
         SkipMarks();
         if (rest_.empty()) return Add(number, Second);
-        if (const auto word = Take(IsLetter); !word.empty()) return Add(number, FindUnit(word));
+        if (const auto word = TakeWhile(rest_, IsLetter); !word.empty()) return Add(number, FindUnit(word));
 
         // Days in front of a clock, as in the same standard, or of hours.
         Add(number, Day);
         const Number hours = TakeNumber(signCoversClock_ ? number.Sign : 1);
-        if (TakeMark(':')) return ReadClock(hours);
+        if (Take(':')) return ReadClock(hours);
         SkipMarks();
-        if (FindUnit(Take(IsLetter)) != Hour) RaiseInvalid();
+        if (FindUnit(TakeWhile(rest_, IsLetter)) != Hour) RaiseInvalid();
         Add(hours, Hour);
     }
 
@@ -208,7 +135,7 @@ private:
             return number;
         };
         Number minutes = take(), seconds;
-        const bool hasSeconds = TakeMark(':'), hasHours = hasSeconds || minutes.Fraction == 0;
+        const bool hasSeconds = Take(':'), hasHours = hasSeconds || minutes.Fraction == 0;
         if (hasSeconds) seconds = take();
         if (first.Fraction != 0 || (hasSeconds && minutes.Fraction != 0)) RaiseInvalid();
         if (!hasHours) seconds = std::exchange(minutes, first);
@@ -227,21 +154,19 @@ private:
     // 1Y2M3DT4H5M6.5S, or 0001-02-03T04:05:06
     void ReadIsoItems() {
         if (rest_.empty()) RaiseInvalid();
-        bool isTime = false;
-        while (!rest_.empty()) {
-            if (!isTime && TakeMark('T')) {
+        for (bool isTime = false; !rest_.empty();) {
+            if (!isTime && Take('T')) {
                 isTime = true;
                 continue;
             }
             if (rest_.starts_with('+')) RaiseInvalid();
             const Number number = TakeNumber();
-            constexpr std::string_view dateLetters = "YMWD", timeLetters = "HMS";
-            constexpr UnitKind dateUnits[] = {Year, Month, Week, Day}, timeUnits[] = {Hour, Minute, Second};
-            const auto letter = rest_.empty() ? std::string_view::npos : (isTime ? timeLetters : dateLetters).find(rest_.front());
-            if (letter == std::string_view::npos) {
+            const std::string_view letters = isTime ? "HMS" : "YMDW";
+            const auto unit = letters.find(rest_.empty() ? ' ' : rest_.front());
+            if (unit == letters.npos) {
                 ReadIsoFields(number, isTime);
             } else {
-                Add(number, isTime ? timeUnits[letter] : dateUnits[letter]);
+                Add(number, UnitKind((isTime ? Hour : Year) + unit));
                 rest_.remove_prefix(1);
             }
         }
@@ -249,7 +174,6 @@ private:
 
     // The fields of a date or a time: 0001-02-03 or 00010203, 04:05:06 or 040506.
     void ReadIsoFields(Number number, bool isTime) {
-        constexpr UnitKind dateUnits[] = {Year, Month, Day}, timeUnits[] = {Hour, Minute, Second};
         const std::size_t first = isTime ? 2 : 4;
         const bool isShort = number.Digits.size() == first + 4;
         for (std::size_t i = 0; i < 3; ++i) {
@@ -258,9 +182,9 @@ private:
                 field.Digits = number.Digits.substr(i == 0 ? 0 : first + 2 * (i - 1), i == 0 ? first : 2);
                 if (i < 2) field.Fraction = 0;
             }
-            Add(field, isTime ? timeUnits[i] : dateUnits[i]);
+            Add(field, UnitKind((isTime ? Hour : Year) + i));
             if (!isShort && i < 2) {
-                if (!TakeMark(isTime ? ':' : '-')) break;
+                if (!Take(isTime ? ':' : '-')) break;
                 number = TakeNumber();
             }
         }
@@ -269,10 +193,10 @@ private:
 
     // Each unit comes once. Parts of a unit go on in smaller ones: a month has 30 days, a day 24 hours.
     void Add(const Number& number, UnitKind kind) {
-        const auto bit = 1U << static_cast<unsigned>(kind);
+        const auto bit = 1U << kind;
         if ((seen_ & bit) != 0) RaiseInvalid();
         seen_ |= bit;
-        const Unit& unit = Units[static_cast<std::size_t>(kind)];
+        const Unit& unit = Units[kind];
         const std::int64_t whole = number.Sign * number.Whole();
         AddTo(months_, whole, unit.Months);
         AddTo(days_, whole, unit.Days);
@@ -290,10 +214,10 @@ private:
     }
 
     static UnitKind FindUnit(std::string_view word) {
-        for (const auto& [name, kind] : Words) {
-            if (EqualsNoCase(word.substr(0, longestWord), name)) return kind;
-        }
-        RaiseInvalid();
+        const auto isNamed = [&](const Unit& unit) { return HasWord(unit.Names, word.substr(0, LongestName)); };
+        const auto* unit = std::ranges::find_if(Units, isNamed);
+        if (unit == std::end(Units)) RaiseInvalid();
+        return UnitKind(unit - Units);
     }
 
     std::string_view rest_;
@@ -311,25 +235,22 @@ void AppendUnits(std::string& text, std::int32_t count, std::string_view one, st
 
 std::string TwoDigits(std::uint64_t value) { return (value < 10 ? "0" : "") + std::to_string(value); }
 
-// An infinite interval is the last one that the binary format can write, or the first.
-template <class T> constexpr T GetEnd(bool isLast) {
-    return isLast ? std::numeric_limits<T>::max() : std::numeric_limits<T>::min();
-}
-
 TPgInterval ReadInterval(std::string_view text, bool signCoversClock) {
-    const auto start = std::min(text.find_first_not_of(Marks), text.size());
-    const int infinity = ReadInfinity(text.substr(start, text.find_last_not_of(Marks) + 1 - start));
+    const auto infinity = ReadInfinity(TrimAny(text, Marks));
     if (infinity == 0) return IntervalReader(text, signCoversClock).Read();
-    TPgInterval interval(GetEnd<std::int32_t>(infinity > 0), GetEnd<std::int32_t>(infinity > 0), 0);
-    interval.SetTicks(GetEnd<std::int64_t>(infinity > 0));
+    const auto end = infinity > 0 ? PgDateInfinity : PgDateMinusInfinity;
+    TPgInterval interval(end, end, 0);
+    interval.SetTicks(infinity);
     return interval;
 }
 
 }  // namespace
 
+// The last one that the binary format can write, or the first.
 bool TPgInterval::IsInfinite() const {
-    const auto end = GetEnd<std::int32_t>(Months > 0);
-    return Months == end && Days == end && GetTicks() == GetEnd<std::int64_t>(Months > 0);
+    const bool isLast = Months > 0;
+    return Months == (isLast ? PgDateInfinity : PgDateMinusInfinity) && Days == Months &&
+           GetTicks() == (isLast ? PgInfinity : PgMinusInfinity);
 }
 
 std::int64_t TPgInterval::GetTicks() const {

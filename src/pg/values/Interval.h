@@ -20,12 +20,6 @@ public:
         SetIsNull(false);
     }
 
-    bool GetIsNull() const override { return TPgWireValue::GetIsNull() && Months == 0 && Days == 0 && Seconds == 0; }
-    void SetIsNull(bool value) override {
-        if (value) Months = Days = 0, Seconds = 0;
-        TPgWireValue::SetIsNull(value);
-    }
-
     // The same in the fields of a calendar and a clock. Those of one number have its sign.
     struct Fields {
         std::int32_t Years = 0, Months = 0, Days = 0, Hours = 0, Minutes = 0, Seconds = 0, Microseconds = 0;
@@ -54,6 +48,9 @@ public:
     void SetTicks(std::int64_t ticks);
 
 private:
+    bool IsZero() const override { return Months == 0 && Days == 0 && Seconds == 0; }
+    void Clear() override { Months = Days = 0, Seconds = 0; }
+
     std::int64_t ticks_ = 0;  // counts as long as Seconds still says the same
 };
 

@@ -7,8 +7,8 @@
 #include <limits>
 #include <span>
 
+#include "pg/values/TextScan.h"
 #include "runtime/Error.h"
-#include "runtime/Text.h"
 
 namespace {
 
@@ -22,37 +22,12 @@ constexpr std::int32_t MaxScale = 16383;
 [[noreturn]] void RaiseInvalidValue() { throw EConvertError("Invalid numeric value"); }
 [[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
 
-std::string_view TakeDigits(std::string_view& text) {
-    const auto end = std::find_if_not(text.begin(), text.end(), IsDigit);
-    const std::string_view digits = text.substr(0, static_cast<std::size_t>(end - text.begin()));
-    text.remove_prefix(digits.size());
-    return digits;
-}
-
-// What follows an "e": an optional sign and digits.
-std::int32_t TakeExponent(std::string_view& text, std::string_view wholeText) {
-    const std::string_view start = text;
-    if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
-    TakeDigits(text);
-    if (text.size() == start.size()) RaiseInvalidText(wholeText);
-    return ParseInt32(start.substr(0, start.size() - text.size()));
-}
-
 void AppendGroup(std::string& text, std::uint16_t group) {
     const std::string digits = std::to_string(group);
     text.append(GroupSize - std::min<std::size_t>(digits.size(), GroupSize), '0').append(digits);
 }
 
 }  // namespace
-
-bool TPgNumeric::GetIsNull() const {
-    return TPgWireValue::GetIsNull() && Digits.empty() && Weight == 0 && Sign == Positive && Scale == 0;
-}
-
-void TPgNumeric::SetIsNull(bool value) {
-    if (value) SetSpecial(Positive);
-    TPgWireValue::SetIsNull(value);
-}
 
 void TPgNumeric::SetSpecial(SignCode sign) {
     Digits.clear();
@@ -81,21 +56,17 @@ void TPgNumeric::SetAsString(std::string_view text) {
     if (text == "-Infinity") return SetSpecial(NegativeInfinity);
 
     std::string_view rest = text;
-    rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
-    Sign = rest.starts_with('-') ? Negative : Positive;
-    if (rest.starts_with('-') || rest.starts_with('+')) rest.remove_prefix(1);
-
-    const std::string_view whole = TakeDigits(rest);
-    std::string_view fraction;
-    if (rest.starts_with('.')) {
-        rest.remove_prefix(1);
-        fraction = TakeDigits(rest);
-    }
+    SkipAny(rest, " ");
+    Sign = TakeMinus(rest) ? Negative : Positive;
+    const auto whole = TakeWhile(rest, IsDigit), fraction = TakeMark(rest, '.') ? TakeWhile(rest, IsDigit) : "";
     if (whole.empty() && fraction.empty()) RaiseInvalidText(text);
     std::int64_t exponent = 0;
-    if (rest.starts_with('e') || rest.starts_with('E')) {
-        rest.remove_prefix(1);
-        exponent = TakeExponent(rest, text);
+    if (TakeMark(rest, 'e') || TakeMark(rest, 'E')) {
+        const auto start = rest;
+        TakeMinus(rest);
+        TakeWhile(rest, IsDigit);
+        if (rest.size() == start.size()) RaiseInvalidText(text);
+        exponent = ParseInt32(start.substr(0, start.size() - rest.size()));
     }
     if (rest.find_first_not_of(' ') != std::string_view::npos) RaiseInvalidText(text);
 
@@ -125,42 +96,31 @@ std::string TPgNumeric::GetAsString() const {
     CheckRange();
 
     std::string text;
-    if (Sign == Negative) text += '-';
-    const std::int32_t count = static_cast<std::int32_t>(Digits.size());
-    if (Weight < 0) text += '0';
-    for (std::int32_t i = 0; i <= Weight; ++i) {
-        const std::uint16_t group = i < count ? Digits[i] : 0;
-        if (i == 0) {
-            text += std::to_string(group);
-        } else {
-            AppendGroup(text, group);
-        }
+    const auto count = static_cast<std::int32_t>(Digits.size());
+    for (std::int32_t i = std::min(Weight + 1, 0); i < count || i <= Weight; ++i) {
+        if (i == Weight + 1) text += '.';
+        AppendGroup(text, i >= 0 && i < count ? Digits[i] : 0);
     }
-    if (count <= Weight + 1) return text;
-    text += '.';
-    if (Weight < -1) text.append(static_cast<std::size_t>(-Weight - 1) * GroupSize, '0');
-    for (std::int32_t i = std::max(Weight + 1, 0); i < count; ++i) AppendGroup(text, Digits[i]);
-    text.erase(text.find_last_not_of('0') + 1);
-    if (text.back() == '.') text.pop_back();
+    if (count > Weight + 1) {
+        text.erase(text.find_last_not_of('0') + 1);
+        if (text.back() == '.') text.pop_back();
+    }
+    text.erase(0, text.find_first_not_of('0'));
+    if (text.empty() || text.front() == '.') text.insert(0, 1, '0');
+    if (Sign == Negative) text.insert(0, 1, '-');
     return text;
 }
 
 std::string TPgNumeric::GetServerText() const {
     auto text = GetAsString();
     if (!IsFinite() || GetIsNull() || Scale <= 0) return text;
-    const auto point = text.find('.');
-    const std::size_t places = point == std::string::npos ? 0 : text.size() - point - 1;
-    if (places == 0) text += '.';
-    if (places < static_cast<std::size_t>(Scale)) text.append(static_cast<std::size_t>(Scale) - places, '0');
+    const auto point = std::min(text.find('.'), text.size());
+    if (point == text.size()) text += '.';
+    text.resize(std::max(text.size(), point + 1 + static_cast<std::size_t>(Scale)), '0');
     return text;
 }
 
 double TPgNumeric::GetAsFloat() const {
-    if (Sign == NaN) return std::numeric_limits<double>::quiet_NaN();
-    if (Sign == PositiveInfinity) return std::numeric_limits<double>::infinity();
-    if (Sign == NegativeInfinity) return -std::numeric_limits<double>::infinity();
-    if (Digits.empty()) return 0;
-
     const std::string text = GetAsString();
     double value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
@@ -181,22 +141,15 @@ void TPgNumeric::SetAsFloat(double value) {
 }
 
 std::int64_t TPgNumeric::TruncateToInt64() const {
-    if (!IsFinite()) RaiseCannotConvert();
-    // Negative all the way, since that side reaches one further.
-    std::int64_t value = 0;
-    for (std::int32_t i = 0; i <= Weight; ++i) {
-        const std::int64_t group = i < std::ssize(Digits) ? Digits[i] : 0;
-        if (__builtin_mul_overflow(value, 10000, &value) || __builtin_sub_overflow(value, group, &value)) RaiseCannotConvert();
-        if (value == 0 && i >= std::ssize(Digits)) break;
-    }
-    if (Sign != Negative && __builtin_sub_overflow(0, value, &value)) RaiseCannotConvert();
-    return value;
+    if (Digits.empty() && IsFinite()) return 0;
+    const std::string text = GetAsString();
+    const auto value = TryParseDecimal<std::int64_t>(std::string_view(text).substr(0, text.find('.')));
+    if (!value) RaiseCannotConvert();
+    return *value;
 }
 
 std::int64_t TPgNumeric::GetAsInt64() const {
-    for (std::int64_t i = std::max(Weight + 1, 0); i < std::ssize(Digits); ++i) {
-        if (Digits[i] != 0) RaiseCannotConvert();
-    }
+    if (GetAsString().find('.') != std::string::npos) RaiseCannotConvert();
     return TruncateToInt64();
 }
 
@@ -237,15 +190,13 @@ void TPgNumeric::RoundTo(std::int32_t scale) {
     } else if (last < Digits.size()) {
         int unit = 10000;  // of the last digit that stays
         for (auto count = kept % GroupSize; count > 0; --count) unit /= 10;
-        const int rest = Digits[last] % unit;
         Digits.resize(last + 1);
-        Digits[last] = static_cast<std::uint16_t>(Digits[last] - rest);
-        int carry = rest >= unit / 2 ? unit : 0;
-        for (auto i = last + 1; i-- > 0 && carry > 0;) {
-            const int sum = Digits[i] + carry;
-            Digits[i] = static_cast<std::uint16_t>(sum % 10000);
-            carry = sum / 10000;
+        int carry = unit / 2;
+        for (auto i = Digits.size(); i-- > 0; carry /= 10000) {
+            carry += Digits[i];
+            Digits[i] = static_cast<std::uint16_t>(carry % 10000);
         }
+        Digits[last] -= Digits[last] % unit;
         if (carry > 0) {
             Digits.insert(Digits.begin(), 1);
             ++Weight;
@@ -298,7 +249,7 @@ struct WireGroup {
 
 // A value where it lies.
 template <class Group> struct NumericView {
-    std::int32_t Weight;
+    std::int64_t Weight;
     std::int32_t Sign;
     std::span<const Group> Digits;
 };
@@ -311,56 +262,44 @@ NumericView<WireGroup> ViewWire(std::string_view bytes) {
             {reinterpret_cast<const WireGroup*>(bytes.data() + 8), count}};
 }
 
-// -1, 0 or 1; twice that for the infinities.
-template <class Group> int SignOf(const NumericView<Group>& value) {
-    if (value.Sign == TPgNumeric::PositiveInfinity) return 2;
-    if (value.Sign == TPgNumeric::NegativeInfinity) return -2;
-    const bool isZero = std::ranges::all_of(value.Digits, [](int group) { return group == 0; });
-    return isZero ? 0 : value.Sign == TPgNumeric::Negative ? -1 : 1;
-}
-
-// Neither value is zero.
-template <class Group> std::strong_ordering CompareMagnitude(const NumericView<Group>& a, const NumericView<Group>& b) {
-    const auto isDigit = [](int group) { return group != 0; };
-    auto atA = std::ranges::find_if(a.Digits, isDigit), atB = std::ranges::find_if(b.Digits, isDigit);
-    const std::int64_t weightA = a.Weight - (atA - a.Digits.begin()), weightB = b.Weight - (atB - b.Digits.begin());
-    if (weightA != weightB) return weightA <=> weightB;
-    while (atA != a.Digits.end() || atB != b.Digits.end()) {
-        const int groupA = atA != a.Digits.end() ? int{*atA++} : 0, groupB = atB != b.Digits.end() ? int{*atB++} : 0;
-        if (groupA != groupB) return groupA <=> groupB;
+// NaN comes last, as in columns.
+template <class Group> std::strong_ordering CompareViews(NumericView<Group> a, NumericView<Group> b) {
+    for (auto* value : {&a, &b}) {
+        auto& digits = value->Digits;
+        for (; !digits.empty() && digits.front() == 0; --value->Weight) digits = digits.subspan(1);
+        while (!digits.empty() && digits.back() == 0) digits = digits.first(digits.size() - 1);
     }
-    return std::strong_ordering::equal;
+    const auto rankOf = [](const NumericView<Group>& value) {
+        if (value.Sign == TPgNumeric::NaN) return 3;
+        if (value.Sign == TPgNumeric::PositiveInfinity) return 2;
+        if (value.Sign == TPgNumeric::NegativeInfinity) return -2;
+        return value.Digits.empty() ? 0 : value.Sign == TPgNumeric::Negative ? -1 : 1;
+    };
+    const int rank = rankOf(a), other = rankOf(b);
+    if (rank != other || std::abs(rank) != 1) return rank <=> other;
+    if (rank < 0) std::swap(a, b);
+    if (a.Weight != b.Weight) return a.Weight <=> b.Weight;
+    return std::lexicographical_compare_three_way(a.Digits.begin(), a.Digits.end(), b.Digits.begin(), b.Digits.end(),
+                                                  [](int left, int right) { return left <=> right; });
 }
 
-template <class Group> std::partial_ordering CompareViews(const NumericView<Group>& a, const NumericView<Group>& b) {
-    if (a.Sign == TPgNumeric::NaN || b.Sign == TPgNumeric::NaN) return std::partial_ordering::unordered;
-    const int signA = SignOf(a), signB = SignOf(b);
-    if (signA != signB) return signA <=> signB;
-    if (std::abs(signA) != 1) return std::partial_ordering::equivalent;
-    return signA > 0 ? CompareMagnitude(a, b) : CompareMagnitude(b, a);
-}
+NumericView<std::uint16_t> View(const TPgNumeric& value) { return {value.Weight, value.Sign, value.Digits}; }
 
 }  // namespace
 
 std::partial_ordering Compare(const TPgNumeric& a, const TPgNumeric& b) {
-    const auto view = [](const TPgNumeric& value) { return NumericView<std::uint16_t>{value.Weight, value.Sign, value.Digits}; };
-    return CompareViews(view(a), view(b));
+    if (a.Sign == TPgNumeric::NaN || b.Sign == TPgNumeric::NaN) return std::partial_ordering::unordered;
+    return CompareViews(View(a), View(b));
 }
 
 int CompareNumericWire(std::string_view a, std::string_view b) {
-    const auto left = ViewWire(a), right = ViewWire(b);
-    const int nanOrder = (left.Sign == TPgNumeric::NaN) - (right.Sign == TPgNumeric::NaN);
-    if (nanOrder != 0) return nanOrder;
-    const auto order = CompareViews(left, right);
+    const auto order = CompareViews(ViewWire(a), ViewWire(b));
     return (order > 0) - (order < 0);
 }
 
-// NaN comes last, as in columns.
 std::optional<std::partial_ordering> TPgNumeric::CompareWith(std::string_view text) const {
     try {
-        const TPgNumeric other(text);
-        const bool isNaN = Sign == NaN, isOtherNaN = other.Sign == NaN;
-        return isNaN || isOtherNaN ? isNaN <=> isOtherNaN : Compare(*this, other);
+        return CompareViews(View(*this), View(TPgNumeric(text)));
     } catch (const EConvertError&) {
         return std::nullopt;
     }

@@ -35,9 +35,6 @@ public:
         SetIsNull(false);
     }
 
-    bool GetIsNull() const override;
-    void SetIsNull(bool value) override;
-
     bool IsFinite() const { return Sign == Positive || Sign == Negative; }
 
     // "NaN", "Infinity", "-Infinity", or a decimal number, also with an exponent. Written without zeros at the end.
@@ -63,6 +60,8 @@ public:
     void WriteWire(ByteBuffer& out) const;
 
 private:
+    bool IsZero() const override { return Digits.empty() && Weight == 0 && Sign == Positive && Scale == 0; }
+    void Clear() override { SetSpecial(Positive); }
     void SetSpecial(SignCode sign);
     void Normalize();
     void CheckRange() const;  // of the server, which also keeps texts at a sane length

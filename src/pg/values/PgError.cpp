@@ -1,5 +1,6 @@
 #include "pg/values/PgError.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -13,18 +14,11 @@ constexpr std::array<std::string_view, 9> SeverityTexts{"ERROR", "FATAL", "PANIC
 }  // namespace
 
 TPgSeverity StrToSeverity(std::string_view text) {
-    for (std::size_t i = 0; i < SeverityTexts.size(); ++i) {
-        if (SeverityTexts[i] == text) return static_cast<TPgSeverity>(i);
-    }
-    return TPgSeverity::sUnknown;
+    const auto* unknown = SeverityTexts.end() - 1;
+    return static_cast<TPgSeverity>(std::find(SeverityTexts.begin(), unknown, text) - SeverityTexts.begin());
 }
 
 std::string_view SeverityToStr(TPgSeverity severity) { return SeverityTexts[static_cast<std::size_t>(severity)]; }
-
-EPgError::EPgError(TPgSeverity severity, const std::string& message) : EVkError(0, message), Severity(severity) {}
-
-EPgError::EPgError(TPgSeverity severity, std::int32_t code, const std::string& message)
-    : EVkError(code, message), Severity(severity), ErrorCode(std::to_string(code)) {}
 
 EPgError::EPgError(TPgSeverity severity, std::string errorCode, const std::string& message, std::string detailMsg,
                    std::string hint, std::string callStack, std::string fileName, std::string procedureName,

@@ -17,9 +17,9 @@ std::string_view SeverityToStr(TPgSeverity severity);  // "UNKNOWN" for sUnknown
 // The primary message is what(). Fields that the server left out are empty or 0.
 class EPgError : public EVkError {
 public:
-    EPgError(TPgSeverity severity, const std::string& message);
-    EPgError(TPgSeverity severity, std::int32_t code,
-             const std::string& message);  // a system error; ErrorCode is its decimal text
+    EPgError(TPgSeverity severity, const std::string& message) : EPgError(severity, std::string(), message) {}
+    EPgError(TPgSeverity severity, std::int32_t systemError, const std::string& message)
+        : EPgError(severity, std::to_string(systemError), message) {}
     EPgError(TPgSeverity severity, std::string errorCode, const std::string& message, std::string detailMsg = {},
              std::string hint = {}, std::string callStack = {}, std::string fileName = {}, std::string procedureName = {},
              std::int32_t position = 0, std::int32_t lineNumber = 0);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "runtime/Text.h"
+#include "pg/values/TextScan.h"
 
 std::string_view TakePart(std::string_view& text, std::string_view marks) {
     bool isQuoted = false;
@@ -34,7 +34,7 @@ std::string Unquote(std::string_view part) {
 
 void AppendQuoted(std::string& out, std::string_view part, std::string_view marks, char escape) {
     const auto isSpecial = [&](char c) {
-        return std::string_view(" \t\r\n\v\f\"\\").find(c) != std::string_view::npos || marks.find(c) != marks.npos;
+        return c == '"' || c == '\\' || Blanks.find(c) != Blanks.npos || marks.find(c) != marks.npos;
     };
     const bool readsAsNull = part.empty() || (marks.starts_with('{') && EqualsNoCase(part, "NULL"));
     if (!readsAsNull && std::ranges::none_of(part, isSpecial)) {

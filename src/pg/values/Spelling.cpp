@@ -60,10 +60,10 @@ Moment MomentOf(const TSQLTimeStamp& value, std::uint32_t typeOid) {
 
 Moment MomentOf(const TCustomPgTimeStamp& object) {
     Moment moment{object.Days, object.Ticks};
-    moment.HasTime = !dynamic_cast<const TPgDate*>(&object);
+    moment.HasDate = object.HasDate();
+    moment.HasTime = object.HasTime();
     moment.Zone = object.GetZone();
     const auto* time = dynamic_cast<const TPgTime*>(&object);
-    moment.HasDate = !time;
     if (const auto own = time ? time->GetOwnZone() : std::nullopt) {
         moment.Ticks = ShiftTimeOfDay(moment.Ticks, *own - *moment.Zone);
         moment.Zone = own;
@@ -91,8 +91,8 @@ std::string Format(const Moment& moment, std::optional<std::int32_t> zone) {
 
 }  // namespace
 
-bool Moment::IsInfinite() const { return IsInfiniteTicks(Ticks) || Days == PgDateInfinity || Days == PgDateMinusInfinity; }
-bool Moment::IsPositive() const { return Ticks == PgInfinity || Days == PgDateInfinity; }
+bool Moment::IsInfinite() const { return FindInfinity(Days, Ticks) != 0; }
+bool Moment::IsPositive() const { return FindInfinity(Days, Ticks) > 0; }
 
 std::int32_t Moment::ZoneOrLocal() const {
     if (Zone) return *Zone;

@@ -10,13 +10,13 @@
 #include <utility>
 #include <vector>
 
+#include "pg/values/TextScan.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeZones.h"
 #include "pg/values/ZoneHistory.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
-#include "runtime/Text.h"
 
 namespace {
 
@@ -38,32 +38,23 @@ enum Part : unsigned {
 
 // Words
 
-// Names are written out, or have three letters. These are the exceptions.
-bool IsLongForm(std::string_view word) {
-    constexpr std::string_view words[] = {"sept", "tues", "weds", "thur", "thurs"};
-    return std::ranges::any_of(words, [&](std::string_view known) { return EqualsNoCase(word, known); });
+// From 1 on; 0 for any other word.
+int FindMonth(std::string_view word) {
+    constexpr std::string_view months[] = {"jan january",  "feb february", "mar march",  "apr april",          "may",
+                                           "jun june",     "jul july",     "aug august", "sep sept september", "oct october",
+                                           "nov november", "dec december"};
+    const auto* month = std::ranges::find_if(months, [&](std::string_view names) { return HasWord(names, word); });
+    return month == std::end(months) ? 0 : static_cast<int>(month - months) + 1;
 }
 
-// The number of the month or weekday with this English name, from 1 on; 0 for any other word.
-int FindName(std::string_view word, std::string_view pattern, int count) {
-    constexpr std::size_t shortest = 3;
-    if (word.size() < shortest) return 0;
-    for (int number = 1; number <= count; ++number) {
-        const auto name = FormatDateTime(pattern, {2023, count == 12 ? number : 1, number});  // 2023-01-01 was a Sunday
-        const auto known = std::string_view(name).substr(0, word.size());
-        if (EqualsNoCase(word, known) && (word.size() == shortest || known == name || IsLongForm(word))) return number;
-    }
-    return 0;
+bool IsWeekday(std::string_view word) {
+    return HasWord("mon monday tue tues tuesday wed wednesday thu thur thurs thursday fri friday sat saturday sun sunday", word);
 }
-int FindMonth(std::string_view word) { return FindName(word, "mmmm", 12); }
-int FindWeekday(std::string_view word) { return FindName(word, "dddd", 7); }
 
 // All others that the server knows. What it does not know may be a time zone.
 bool IsWord(std::string_view word) {
-    constexpr std::string_view words[] = {"at",    "on",       "am", "pm", "ad", "bc", "yesterday", "today", "tomorrow", "now",
-                                          "epoch", "allballs", "t",  "y",  "m",  "d",  "j",         "jd",    "julian"};
-    const auto isSame = [&](std::string_view known) { return EqualsNoCase(word, known); };
-    return std::ranges::any_of(words, isSame) || FindMonth(word) != 0 || FindWeekday(word) != 0;
+    constexpr auto words = "at on am pm ad bc yesterday today tomorrow now epoch allballs t y m d j jd julian";
+    return HasWord(words, word) || FindMonth(word) != 0 || IsWeekday(word);
 }
 
 // Pieces
@@ -73,10 +64,11 @@ struct Piece {
     std::string_view Text;
 };
 
-// As the server splits a text: 2024-02-03 and America/New_York are one piece, 3 Feb 2024 and T10:00 are several. Nothing when a
+// As the server splits a text: 2024-02-03 and America/New_York are one piece, 3 Feb 2024 and T10:00 are several. None when a
 // character has no place in any.
-std::optional<std::vector<Piece>> Split(std::string_view text) {
+std::vector<Piece> Split(std::string_view text) {
     std::vector<Piece> pieces;
+    pieces.reserve(8);
     for (std::size_t size = 0; !text.empty(); text.remove_prefix(size)) {
         const char first = text.front();
         size = 1;
@@ -110,14 +102,14 @@ std::optional<std::vector<Piece>> Split(std::string_view text) {
         } else if (first == '+' || first == '-') {
             kind = Piece::Offset;
             skip(IsBlank);
-            if (!IsDigit(next())) return std::nullopt;
+            if (!IsDigit(next())) return {};
             skip([](char c) { return IsDigit(c) || c == ':' || c == '.' || c == '-'; });
         } else if (first == '.') {
             skip(IsDigit);
         } else if (IsBlank(first) || (first > ' ' && first < '\x7f')) {
             continue;
         } else {
-            return std::nullopt;
+            return {};
         }
         pieces.push_back({kind, text.substr(0, size)});
     }
@@ -126,24 +118,24 @@ std::optional<std::vector<Piece>> Split(std::string_view text) {
 
 // The clock on the wall, with its offset.
 ParsedTimeStamp LocalNow() {
-    const auto now = std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now());
-    const std::tm local = ToLocalTime(std::chrono::system_clock::to_time_t(std::chrono::floor<std::chrono::seconds>(now)));
-    const auto since2000 = now.time_since_epoch().count() - (DayOf2000 - DayOf1970) * PgDayTicks;
-    const auto [days, ticks] = SplitTicks(since2000 + local.tm_gmtoff * 1'000'000);
-    return {days, ticks, static_cast<int>(local.tm_gmtoff)};
+    const auto now = std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now()).time_since_epoch().count();
+    const auto offset = ToLocalTime(now / 1'000'000).tm_gmtoff;
+    const auto [days, ticks] = SplitTicks(now + offset * 1'000'000 - (DayOf2000 - DayOf1970) * PgDayTicks);
+    return {days, ticks, static_cast<int>(offset)};
 }
 
 class TimeLiteral {
 public:
-    TimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings) : type_(type), settings_(settings) {
-        auto pieces = Split(text);
-        if (!pieces) RaiseInvalid();
-        pieces_ = std::move(*pieces);
-    }
+    TimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings, bool isFromServer)
+        : pieces_(Split(text)),
+          type_(type),
+          settings_(settings),
+          isFromServer_(isFromServer),
+          order_(isFromServer ? settings.DateOrder : settings.InputOrder) {}
 
     ParsedTimeStamp Read() {
         for (std::size_t i = 0; i < pieces_.size(); ++i) ReadPiece(i);
-        if (!Has(IsTimeOfDay() ? Clock : Date)) RaiseInvalid();
+        Expect(Has(IsTimeOfDay() ? Clock : Date));
 
         ParsedTimeStamp result;
         if (Has(Date)) result.Days = GetDays();
@@ -166,13 +158,8 @@ private:
     // What a text says of the date. Without one, numbers are times.
     unsigned KnownDate() const { return IsTimeOfDay() ? Date : known_ & Date; }
 
-    [[noreturn]] void RaiseInvalid() const {
-        throw EConvertError(type_ == dtPgDate ? "Invalid DATE string"
-                            : IsTimeOfDay()   ? "Invalid TIME string"
-                                              : "Invalid TIMESTAMP string");
-    }
     void Expect(bool isRight) const {
-        if (!isRight) RaiseInvalid();
+        if (!isRight) RaiseInvalidTime(type_);
     }
     void Add(unsigned parts) {
         Expect((known_ & parts) == 0);
@@ -185,10 +172,11 @@ private:
     }
     // 10:11:12
     std::array<int, 3> ToNumbers(std::string_view text) const {
-        const auto parts = SplitText(text, ":");
-        Expect(!parts.empty() && parts.size() <= 3);
+        Expect(std::ranges::count(text, ':') <= 2);
         std::array<int, 3> numbers{};
-        for (std::size_t i = 0; i < parts.size(); ++i) numbers[i] = parts[i].empty() ? 0 : ToNumber(parts[i]);
+        for (int& number : numbers) {
+            if (const auto digits = FetchToken(text, ":"); !digits.empty()) number = ToNumber(digits);
+        }
         return numbers;
     }
 
@@ -232,11 +220,10 @@ private:
         std::vector<std::string_view> numbers;
         while (!text.empty()) {
             const auto isNumber = IsDigit(text.front());
-            const auto end = std::ranges::find_if_not(text, isNumber ? IsDigit : IsLetter);
-            const auto part = text.substr(0, static_cast<std::size_t>(end - text.begin()));
+            const auto part = TakeWhile(text, isNumber ? IsDigit : IsLetter);
             if (isNumber) numbers.push_back(part);
             if (!isNumber && !part.empty()) SetMonth(part);
-            text.remove_prefix(std::min(part.size() + 1, text.size()));
+            text.remove_prefix(std::min<std::size_t>(1, text.size()));
         }
         for (const auto number : numbers) AddNumber(number, known_ & Date);
         Expect((known_ & ~Zone) == Date);  // the server wants it to come first
@@ -258,11 +245,11 @@ private:
     // A number is what the date lacks, in the order of the session. Three digits are a year, or the day of one.
     void AddNumber(std::string_view digits, unsigned date) {
         const int value = ToNumber(digits);
-        const bool isLong = digits.size() > 2, yearFirst = isLong || settings_.InputOrder == TDateOrder::doYMD;
+        const bool isLong = digits.size() > 2, yearFirst = isLong || order_ == TDateOrder::doYMD;
         Part part = Day;
         switch (date) {
             case 0:
-                part = yearFirst ? Year : settings_.InputOrder == TDateOrder::doDMY ? Day : Month;
+                part = yearFirst ? Year : order_ == TDateOrder::doDMY ? Day : Month;
                 break;
             case Year:
                 if (digits.size() == 3 && value >= 1 && value <= 366) {
@@ -292,7 +279,7 @@ private:
             case Date:
                 return AddDigits(digits);
             default:
-                RaiseInvalid();
+                RaiseInvalidTime(type_);
         }
         SetDatePart(part, value);
         if (part == Year) hasShortYear_ = !isLong;
@@ -347,16 +334,16 @@ private:
     }
 
     void ReadWord(std::string_view text, const Piece* next) {
-        const auto is = [text](auto... words) { return (EqualsNoCase(text, words) || ...); };
-        if (is("at", "on")) return;
+        const auto is = [text](std::string_view words) { return HasWord(words, text); };
+        if (is("at on")) return;
         if (!IsWord(text)) return SetZoneName(text);
-        if (is("am", "pm")) {
+        if (is("am pm")) {
             Add(HalfDay);
             isAfternoon_ = is("pm");
-        } else if (is("ad", "bc")) {
+        } else if (is("ad bc")) {
             Add(Era);
             isBC_ = is("bc");
-        } else if (is("t", "y", "m", "d", "j", "jd", "julian")) {
+        } else if (is("t y m d j jd julian")) {
             mark_ = LowerAscii(text.front());
             const bool mayBeTime = KnownDate() == Date && next && next->Kind <= Piece::Time;
             Expect(mark_ != 't' || mayBeTime);
@@ -367,13 +354,13 @@ private:
                 known_ ^= Month | Day;
             }
             SetMonth(text);
-        } else if (FindWeekday(text) != 0) {
+        } else if (IsWeekday(text)) {
             Expect(!IsTimeOfDay());
             Add(Weekday);
         } else {
             // A word that stands for a moment. The day changes at the local midnight.
             const auto now = LocalNow();
-            if (is("now", "epoch", "allballs")) {
+            if (is("now epoch allballs")) {
                 Add(Clock | Zone);
                 clock_ = DecodePgTimeStamp(0, is("now") ? now.Ticks : 0);
                 zone_ = is("now") ? now.ZoneSeconds : 0;
@@ -425,8 +412,7 @@ private:
         // A minute may have a 60th second, and a day ends at 24:00.
         Expect(clock.Hour <= 24 && clock.Minute <= 59 && clock.Second <= 60);
         constexpr std::int64_t second = 1'000'000;
-        const auto rest = clock.Second * second + clock.Microsecond;
-        const auto ticks = (clock.Hour * 60 + clock.Minute) * 60 * second + rest;
+        const auto ticks = ((clock.Hour * 60 + clock.Minute) * 60 + clock.Second) * second + clock.Microsecond;
         Expect(ticks <= PgDayTicks);
         return ticks;
     }
@@ -437,19 +423,22 @@ private:
         return found == settings_.Abbreviations->end() ? std::nullopt : std::optional(found->second);
     }
 
+    int GetServerZone(std::int64_t local) const {
+        if (const auto offset = FindOffset(settings_.TimeZone, zoneName_, local)) return *offset;
+        throw EConvertError("It is unclear which time \"" + std::string(zoneName_) + "\" is in the time zone \"" +
+                            settings_.TimeZone + "\". With the DateStyle ISO the server writes a number instead");
+    }
+
     std::optional<int> GetZone(const ParsedTimeStamp& time) const {
         if (zoneName_.empty()) return zone_;
         const auto local = (std::int64_t{time.Days} + DayOf2000 - DayOf1970) * 86400 + time.Ticks / 1'000'000;
+        if (isFromServer_) return GetServerZone(local);
         std::string abbreviated(FindAbbreviationRegion(zoneName_));
         const auto given = FindGivenAbbreviation();
         if (given && !abbreviated.empty() && given != FindRegionOffset(abbreviated, std::time(nullptr))) abbreviated.clear();
         for (const auto& zone : {settings_.TimeZone, abbreviated}) {
             if (zone.empty()) continue;
-            try {
-                return FindOffset(zone, zoneName_, local);
-            } catch (const EConvertError&) {
-                // The name is not one of that zone.
-            }
+            if (const auto offset = FindOffset(zone, zoneName_, local)) return offset;
         }
         if (Has(Date) && !abbreviated.empty()) return FindRegionOffset(abbreviated, local);
         if (const auto offset = settings_.Abbreviations ? given : FindAbbreviation(zoneName_)) return offset;
@@ -461,13 +450,15 @@ private:
         }
         if (offset) return offset;
         const auto known = FindTimeZone(zoneName_);
-        if (!known) RaiseInvalid();
+        Expect(known.has_value());
         return known;
     }
 
-    std::vector<Piece> pieces_;
+    const std::vector<Piece> pieces_;
     const TDataType type_;
     const CodecSettings& settings_;
+    const bool isFromServer_;
+    const TDateOrder order_;
     unsigned known_ = 0;
     std::optional<std::int32_t> day_;  // instead of its date
     DateTimeFields date_;
@@ -486,16 +477,15 @@ private:
 
 bool HasZoneAbbreviation(std::string_view text) {
     const auto pieces = Split(text);
-    return pieces && std::ranges::any_of(*pieces, [](const Piece& piece) {
-               constexpr std::size_t shortest = 3;  // Z is the same everywhere
-               const bool isUtc = EqualsNoCase(piece.Text, "UTC") || EqualsNoCase(piece.Text, "GMT");
-               return piece.Kind == Piece::Word && piece.Text.size() >= shortest && !isUtc && !IsWord(piece.Text);
-           });
+    return std::ranges::any_of(pieces, [](const Piece& piece) {
+        constexpr std::size_t shortest = 3;  // Z is the same everywhere
+        return piece.Kind == Piece::Word && piece.Text.size() >= shortest && !HasWord("utc gmt", piece.Text) &&
+               !IsWord(piece.Text);
+    });
 }
 
-ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings) {
+ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings, bool isFromServer) {
     const bool hasInfinity = type != dtPgTime && type != dtPgTimeTZ;
-    const int sign = hasInfinity ? ReadInfinity(text) : 0;
-    if (sign != 0) return {0, sign > 0 ? PgInfinity : PgMinusInfinity, std::nullopt};
-    return TimeLiteral(text, type, settings).Read();
+    if (const auto infinity = hasInfinity ? ReadInfinity(text) : 0) return {.Ticks = infinity};
+    return TimeLiteral(text, type, settings, isFromServer).Read();
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <tuple>
 
 #include "pg/values/TimeStampText.h"
 #include "runtime/Error.h"
@@ -13,26 +14,6 @@ constexpr std::int64_t TicksPerSecond = 1'000'000;
 
 void CheckField(int value, int low, int high, const char* message) {
     if (value < low || value > high) throw EConvertError(message);
-}
-
-constexpr TSQLTimeStamp EarliestTimeStamp{1, 1, 1, 0, 0, 0, 0};
-constexpr TSQLTimeStamp LatestTimeStamp{9999, 12, 31, 23, 59, 59, 999999};
-
-TSQLTimeStamp ToRecord(std::int32_t days, std::int64_t ticks) {
-    if (ticks == PgInfinity || days == PgDateInfinity) return LatestTimeStamp;
-    if (ticks == PgMinusInfinity || days == PgDateMinusInfinity) return EarliestTimeStamp;
-    const DateTimeFields fields = DecodePgTimeStamp(days, ticks);
-    return fields.Year < 1 ? EarliestTimeStamp : fields.Year > 9999 ? LatestTimeStamp : ToSQLTimeStamp(fields);
-}
-
-// What a day count cannot hold becomes its first or last moment.
-DateTime ToDateTime(std::int32_t days, std::int64_t ticks) {
-    constexpr double first = -693593.99999999, last = 2958465.99999999;
-    if (ticks == PgInfinity || days == PgDateInfinity) return {last};
-    if (ticks == PgMinusInfinity || days == PgDateMinusInfinity) return {first};
-    const double day = static_cast<double>(days) + (DayOf2000 - DayOf1899),
-                 time = static_cast<double>(ticks) / static_cast<double>(PgDayTicks);
-    return {std::clamp(day < 0 ? day - time : day + time, first, last)};
 }
 
 }  // namespace
@@ -75,18 +56,9 @@ std::int64_t ShiftTimeOfDay(std::int64_t ticks, std::int32_t seconds) {
 }
 
 void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds) {
-    ticks += seconds * TicksPerSecond;
-    if (ticks < 0) {
-        --days;
-        ticks += PgDayTicks;
-    } else if (ticks >= PgDayTicks) {
-        ++days;
-        ticks -= PgDayTicks;
-    }
-}
-
-bool TCustomPgTimeStamp::IsInfinite() const {
-    return IsInfiniteTicks(Ticks) || Days == PgDateInfinity || Days == PgDateMinusInfinity;
+    const auto shifted = SplitTicks(ticks + seconds * TicksPerSecond);
+    days += shifted.Days;
+    ticks = shifted.Ticks;
 }
 
 std::optional<std::int32_t> TCustomPgTimeStamp::GetZone() const {
@@ -101,103 +73,73 @@ void TCustomPgTimeStamp::SetTo(std::int32_t days, std::int64_t ticks, std::optio
 }
 
 std::strong_ordering Compare(const TCustomPgTimeStamp& a, const TCustomPgTimeStamp& b) {
-    const bool byTicks = a.IsInfinite() || b.IsInfinite();
-    if (!byTicks && a.Days != b.Days) return a.Days <=> b.Days;
-    const auto rank = [](const TCustomPgTimeStamp& value) {
-        return !value.IsInfinite() ? 0 : value.Ticks == PgInfinity || value.Days == PgDateInfinity ? 1 : -1;
-    };
-    return byTicks ? rank(a) <=> rank(b) : a.Ticks <=> b.Ticks;
+    const int infinity = FindInfinity(a.Days, a.Ticks), other = FindInfinity(b.Days, b.Ticks);
+    if (infinity != 0 || other != 0) return infinity <=> other;
+    return std::tie(a.Days, a.Ticks) <=> std::tie(b.Days, b.Ticks);
 }
 
-namespace {
-
-std::optional<int> ZoneOf(const TCustomPgTimeStamp& value) {
-    return value.HasTimeZone ? std::optional<int>(value.TimeZoneOffset) : std::nullopt;
+std::string TCustomPgTimeStamp::Format(std::string_view pattern) const {
+    return FormatTimeStamp(Days, Ticks, HasTimeZone ? std::optional(TimeZoneOffset) : std::nullopt, pattern);
 }
 
-// A pattern that shows the microseconds without zeros at their end.
-std::string PatternFor(std::string_view pattern, std::int64_t ticks) {
-    std::string result(pattern);
-    auto fraction = ticks % TicksPerSecond;
-    if (fraction == 0) return result;
-    std::size_t places = 6;
-    for (; fraction % 10 == 0; fraction /= 10) --places;
-    return result.append(1, '.').append(places, 'z');
+std::string TCustomPgTimeStamp::GetAsString() const {
+    return Format(!HasDate() ? "tt.zzzzzz" : HasTime() ? "ddddd tt" : "ddddd");
 }
 
-}  // namespace
+std::string TCustomPgTimeStamp::GetServerText() const {
+    std::string pattern = !HasDate() ? "tt" : HasTime() ? "ddddd tt" : "ddddd";
+    if (auto fraction = Ticks % TicksPerSecond; fraction != 0) {
+        std::size_t places = 6;
+        for (; fraction % 10 == 0; fraction /= 10) --places;
+        pattern.append(1, '.').append(places, 'z');
+    }
+    return Format(pattern);
+}
 
-// TPgTimeStamp
+// What a day count cannot hold becomes its first or last moment.
+DateTime TCustomPgTimeStamp::GetAsDateTime() const {
+    constexpr double first = -693593.99999999, last = 2958465.99999999;
+    if (const int infinity = FindInfinity(Days, Ticks)) return {infinity > 0 ? last : first};
+    const double day = HasDate() ? static_cast<double>(Days) + (DayOf2000 - DayOf1899) : 0,
+                 time = static_cast<double>(Ticks) / static_cast<double>(PgDayTicks);
+    return {std::clamp(day < 0 ? day - time : day + time, first, last)};
+}
 
-std::string TPgTimeStamp::GetAsString() const { return FormatTimeStamp(Days, Ticks, ZoneOf(*this), "ddddd tt"); }
+void TCustomPgTimeStamp::SetAsDateTime(DateTime value) {
+    const auto [days, ticks] = EncodePgTimeStamp(value);
+    SetTo(HasDate() ? days : 0, HasTime() ? ticks : 0);
+}
 
-std::string TPgTimeStamp::GetServerText() const {
-    return FormatTimeStamp(Days, Ticks, ZoneOf(*this), PatternFor("ddddd tt", Ticks));
+TSQLTimeStamp TCustomPgTimeStamp::GetAsSQLTimeStamp() const {
+    constexpr TSQLTimeStamp earliest{1, 1, 1, 0, 0, 0, 0}, latest{9999, 12, 31, 23, 59, 59, 999999};
+    if (const int infinity = FindInfinity(Days, Ticks)) return infinity > 0 ? latest : earliest;
+    auto fields = GetFields();
+    if (!HasDate()) fields.Year = fields.Month = fields.Day = 0;
+    if (HasDate() && fields.Year < 1) return earliest;
+    return fields.Year > 9999 ? latest : ToSQLTimeStamp(fields);
+}
+
+void TCustomPgTimeStamp::SetAsSQLTimeStamp(const TSQLTimeStamp& value) {
+    SetTo(HasDate() ? EncodePgDate(FieldsOf(value)) : 0, HasTime() ? EncodePgTime(FieldsOf(value)) : 0);
 }
 
 void TPgTimeStamp::SetAsString(std::string_view text) {
-    ParsedTimeStamp parsed = ParseTimeStamp(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
+    ParsedTimeStamp parsed = ParseTimeStamp(text);
     TimeZoneOffset = GetUtcOffsetSeconds();
-    if (parsed.ZoneSeconds) {
-        ShiftTimeStampBySeconds(parsed.Days, parsed.Ticks, -*parsed.ZoneSeconds);
-        ShiftTimeStampBySeconds(parsed.Days, parsed.Ticks, TimeZoneOffset);
-    }
+    if (parsed.ZoneSeconds) ShiftTimeStampBySeconds(parsed.Days, parsed.Ticks, TimeZoneOffset - *parsed.ZoneSeconds);
     SetTo(parsed.Days, parsed.Ticks, parsed.ZoneSeconds.has_value());
 }
 
-DateTime TPgTimeStamp::GetAsDateTime() const { return ToDateTime(Days, Ticks); }
-
-void TPgTimeStamp::SetAsDateTime(DateTime value) {
-    const auto [days, ticks] = EncodePgTimeStamp(value);
-    SetTo(days, ticks);
-}
-
-TSQLTimeStamp TPgTimeStamp::GetAsSQLTimeStamp() const { return ToRecord(Days, Ticks); }
-
-void TPgTimeStamp::SetAsSQLTimeStamp(const TSQLTimeStamp& value) {
-    SetTo(EncodePgDate(FieldsOf(value)), EncodePgTime(FieldsOf(value)));
-}
-
-// TPgDate
-
-std::string TPgDate::GetAsString() const { return FormatDate(Days, "ddddd"); }
-
-void TPgDate::SetAsString(std::string_view text) { SetTo(ParseDate(text, TDateStyle::dsUnknown, TDateOrder::doYMD), 0); }
-
-DateTime TPgDate::GetAsDateTime() const { return ToDateTime(Days, 0); }
-
-void TPgDate::SetAsDateTime(DateTime value) { SetTo(EncodePgTimeStamp(value).Days, 0); }
-
-TSQLTimeStamp TPgDate::GetAsSQLTimeStamp() const { return ToRecord(Days, 0); }
-
-void TPgDate::SetAsSQLTimeStamp(const TSQLTimeStamp& value) { SetTo(EncodePgDate(FieldsOf(value)), 0); }
-
-// TPgTime
-
-std::string TPgTime::GetAsString() const { return FormatTime(Ticks, ZoneOf(*this), "tt.zzzzzz"); }
-
-std::string TPgTime::GetServerText() const { return FormatTime(Ticks, ZoneOf(*this), PatternFor("tt", Ticks)); }
+void TPgDate::SetAsString(std::string_view text) { SetTo(ParseDate(text), 0); }
 
 void TPgTime::SetAsString(std::string_view text) {
-    const ParsedTimeStamp parsed = ParseTime(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
+    const ParsedTimeStamp parsed = ParseTime(text);
     TimeZoneOffset = parsed.ZoneSeconds.value_or(GetUtcOffsetSeconds());
     SetTo(0, parsed.Ticks, parsed.ZoneSeconds.has_value());
 }
-
-DateTime TPgTime::GetAsDateTime() const { return {static_cast<double>(Ticks) / static_cast<double>(PgDayTicks)}; }
-
-void TPgTime::SetAsDateTime(DateTime value) { SetTo(0, EncodePgTimeStamp(value).Ticks); }
 
 std::optional<std::int32_t> TPgTime::GetOwnZone() const {
     const auto shown = GetZone();
     const bool isUnchanged = shown && own_ && own_->Ticks == Ticks && own_->ShownZone == *shown;
     return isUnchanged ? own_->Zone : shown;
 }
-
-TSQLTimeStamp TPgTime::GetAsSQLTimeStamp() const {
-    TSQLTimeStamp record = ToSQLTimeStamp(DecodePgTimeStamp(0, Ticks));
-    record.Year = record.Month = record.Day = 0;
-    return record;
-}
-
-void TPgTime::SetAsSQLTimeStamp(const TSQLTimeStamp& value) { SetTo(0, EncodePgTime(FieldsOf(value))); }

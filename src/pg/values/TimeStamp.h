@@ -14,6 +14,11 @@
 inline constexpr std::int32_t PgDateInfinity = std::numeric_limits<std::int32_t>::max();
 inline constexpr std::int32_t PgDateMinusInfinity = std::numeric_limits<std::int32_t>::min();
 
+// 1 for infinity, -1 for -infinity, 0 for a finite value.
+constexpr int FindInfinity(std::int32_t days, std::int64_t ticks) {
+    return (ticks == PgInfinity || days == PgDateInfinity) - (ticks == PgMinusInfinity || days == PgDateMinusInfinity);
+}
+
 // The calendar of the server: days from 2000-01-01, ticks in microseconds of the day.
 // Encoding checks all fields and raises EConvertError: "Month is out of range"...
 std::int32_t EncodePgDate(const DateTimeFields& date);
@@ -26,7 +31,7 @@ DaysAndTicks EncodePgTimeStamp(DateTime value);
 // A time of day in another zone, so many seconds further east. 24:00 has no other name there.
 std::int64_t ShiftTimeOfDay(std::int64_t ticks, std::int32_t seconds);
 
-// Moves a finite time stamp by less than a day.
+// Moves a finite time stamp.
 void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds);
 
 // Date, time and time stamp as objects, for values beyond what a DateTime holds: 4714 BC to the year 294276, and infinity.
@@ -37,62 +42,51 @@ public:
     bool HasTimeZone = false;         // of a type with time zone
     std::int32_t TimeZoneOffset = 0;  // then Days and Ticks are local to this zone, in seconds east
 
-    bool GetIsNull() const override { return TVkSharedObject::GetIsNull() && Days == 0 && Ticks == 0; }
-    void SetIsNull(bool value) override {
-        if (value) Days = 0, Ticks = 0;
-        TVkSharedObject::SetIsNull(value);
-    }
-
-    bool IsInfinite() const;
+    virtual bool HasDate() const { return true; }
+    virtual bool HasTime() const { return true; }
+    bool IsInfinite() const { return FindInfinity(Days, Ticks) != 0; }
     DateTimeFields GetFields() const { return DecodePgTimeStamp(Days, Ticks); }  // of a finite value
 
     // The zone that Days and Ticks are local to, when the value says it: it is of a type with time zone, or was set from a text
     // that names one. Without a zone it is local time, with the offset of its own date.
     std::optional<std::int32_t> GetZone() const;
 
-    virtual DateTime GetAsDateTime() const = 0;
-    virtual void SetAsDateTime(DateTime value) = 0;
-    // A value that a TSQLTimeStamp cannot hold becomes 0001-01-01 00:00:00 or 9999-12-31 23:59:59.999999.
-    virtual TSQLTimeStamp GetAsSQLTimeStamp() const = 0;
-    virtual void SetAsSQLTimeStamp(const TSQLTimeStamp& value) = 0;
+    std::string GetAsString() const override;
+    std::string GetServerText() const override;  // with the digits that its second has
+
+    DateTime GetAsDateTime() const;
+    void SetAsDateTime(DateTime value);
+    // A value that a TSQLTimeStamp cannot hold becomes 0001-01-01 00:00:00 or 9999-12-31 23:59:59.999999. Year, month and day of
+    // a time are 0.
+    TSQLTimeStamp GetAsSQLTimeStamp() const;
+    void SetAsSQLTimeStamp(const TSQLTimeStamp& value);
 
     // `isZoned`: what a text says of its zone. Without a text the type says it.
     void SetTo(std::int32_t days, std::int64_t ticks, std::optional<bool> isZoned = std::nullopt);
 
 private:
+    bool IsZero() const final { return Days == 0 && Ticks == 0; }
+    void Clear() final { Days = 0, Ticks = 0; }
+    std::string Format(std::string_view pattern) const;
+
     std::optional<bool> isZoned_;
 };
 
 class TPgTimeStamp final : public TCustomPgTimeStamp {
 public:
-    std::string GetAsString() const override;
-    std::string GetServerText() const override;        // with the digits that its second has
     void SetAsString(std::string_view text) override;  // without a zone in the text, the local one
-    DateTime GetAsDateTime() const override;
-    void SetAsDateTime(DateTime value) override;
-    TSQLTimeStamp GetAsSQLTimeStamp() const override;
-    void SetAsSQLTimeStamp(const TSQLTimeStamp& value) override;
 };
 
 class TPgDate final : public TCustomPgTimeStamp {
 public:
-    std::string GetAsString() const override;
+    bool HasTime() const override { return false; }
     void SetAsString(std::string_view text) override;
-    DateTime GetAsDateTime() const override;
-    void SetAsDateTime(DateTime value) override;
-    TSQLTimeStamp GetAsSQLTimeStamp() const override;
-    void SetAsSQLTimeStamp(const TSQLTimeStamp& value) override;
 };
 
 class TPgTime final : public TCustomPgTimeStamp {
 public:
-    std::string GetAsString() const override;
-    std::string GetServerText() const override;  // with the digits that its second has
+    bool HasDate() const override { return false; }
     void SetAsString(std::string_view text) override;
-    DateTime GetAsDateTime() const override;
-    void SetAsDateTime(DateTime value) override;
-    TSQLTimeStamp GetAsSQLTimeStamp() const override;  // year, month and day are 0
-    void SetAsSQLTimeStamp(const TSQLTimeStamp& value) override;
 
     // The zone that the server has the time in, which is shown in another one. It counts as long as nobody changes what is shown.
     void SetOwnZone(std::int32_t seconds) { own_ = {Ticks, TimeZoneOffset, seconds}; }

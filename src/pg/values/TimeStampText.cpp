@@ -1,25 +1,17 @@
 #include "pg/values/TimeStampText.h"
 
 #include <algorithm>
-#include <array>
 
+#include "pg/values/TextScan.h"
+#include "pg/values/TimeLiteral.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeZones.h"
-#include "pg/values/ZoneHistory.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
-#include "runtime/Text.h"
 
 namespace {
 
-enum class Wanted { Date, Time, TimeStamp };
-
-[[noreturn]] void RaiseInvalid(Wanted wanted) {
-    constexpr std::array Messages = {"Invalid DATE string", "Invalid TIME string", "Invalid TIMESTAMP string"};
-    throw EConvertError(Messages[static_cast<std::size_t>(wanted)]);
-}
-
-void SkipBlanks(std::string_view& text) { text.remove_prefix(std::min(text.find_first_not_of(' '), text.size())); }
+void SkipBlanks(std::string_view& text) { SkipAny(text, " "); }
 
 bool TakeWord(std::string_view& text, std::string_view word) {
     std::string_view rest = text;
@@ -29,88 +21,36 @@ bool TakeWord(std::string_view& text, std::string_view word) {
     return true;
 }
 
-// The server's syntax in a date style; with dsUnknown that of the format settings.
-DateTimeSyntax SyntaxOf(TDateStyle style, TDateOrder order) {
+// What a person writes, by the format settings.
+ParsedTimeStamp ReadPersonsTime(std::string_view text, TDataType type) {
+    if (const auto infinity = type == dtPgTimeStamp ? ReadInfinity(text) : 0) return {.Ticks = infinity};
     DateTimeSyntax syntax;
-    if (style == TDateStyle::dsUnknown) {
-        syntax.ZoneByName = FindTimeZone;
-        return syntax;
-    }
-    syntax.ServerStyle = true;
-    syntax.FirstYear = 1970;
-    syntax.DateSeparator = style == TDateStyle::dsSQL ? '/' : style == TDateStyle::dsGerman ? '.' : '-';
-    syntax.Order = order == TDateOrder::doDMY   ? DateOrder::DayMonthYear
-                   : order == TDateOrder::doMDY ? DateOrder::MonthDayYear
-                                                : DateOrder::YearMonthDay;
-    return syntax;
-}
-
-// "Wed Dec 17 07:37:16 1997 PST" or "Wed 17 Dec ..." becomes "1997-Dec-17 07:37:16 PST".
-std::string ReorderPostgresStyle(std::string_view text) {
-    std::array<std::string_view, 5> words;
-    for (std::string_view& word : words) word = FetchToken(text, " ");
-    const bool monthFirst = !words[1].empty() && words[1].front() > '9';
-    std::string result;
-    for (std::string_view part : {words[4], monthFirst ? words[1] : words[2], monthFirst ? words[2] : words[1]}) {
-        result.append(part).append(1, '-');
-    }
-    result.back() = ' ';
-    return result.append(words[3]).append(1, ' ').append(text);
-}
-
-bool StartsWithLetter(std::string_view text) { return !text.empty() && (text.front() | 0x20) >= 'a'; }
-
-ParsedTimeStamp Parse(std::string_view text, Wanted wanted, TDateStyle style, TDateOrder order,
-                      const std::string& timeZone = {}) {
-    const bool fromServer = style != TDateStyle::dsUnknown;
-    std::string reordered;
-    if (style == TDateStyle::dsPostgres && wanted == Wanted::TimeStamp && StartsWithLetter(text)) {
-        text = reordered = ReorderPostgresStyle(text);
-        order = TDateOrder::doYMD;
-    }
-    const DateTimeSyntax syntax = SyntaxOf(style, order);
-
+    syntax.ZoneByName = FindTimeZone;
     DateTimeFields fields;
-    std::optional<int> zone;
+    ParsedTimeStamp result;
     std::string_view rest = text;
-    // The server writes a time always in the same way, without a date.
-    const bool hasDate = (wanted != Wanted::Time || !fromServer) && ScanDate(rest, syntax, fields);
-    if (hasDate && order > TDateOrder::doYMD) fields.Month = 0;  // no order of the three numbers, so there is no month
+    const bool hasDate = ScanDate(rest, syntax, fields);
     if (!hasDate) rest = text;
     SkipBlanks(rest);
-    bool hasTime = false;
-    if (!rest.empty() && (wanted != Wanted::Date || fromServer)) {
-        const std::string_view start = rest;
-        hasTime = ScanTime(rest, syntax, fields, zone);
-        if (!hasTime) rest = start;
-    }
-    if (!(hasDate && wanted != Wanted::Time) && !(hasTime && wanted != Wanted::Date)) RaiseInvalid(wanted);
-    const bool hasZoneName = fromServer && hasTime && StartsWithLetter(rest) && rest != "BC";
-    const std::string_view zoneName = hasZoneName ? FetchToken(rest, " ") : "";
+    const std::string_view clock = rest;
+    const bool hasTime = !rest.empty() && type != dtPgDate && ScanTime(rest, syntax, fields, result.ZoneSeconds);
+    if (!hasTime) rest = clock;
+    if (!hasTime && (!hasDate || type == dtPgTime)) RaiseInvalidTime(type);
     if (hasDate && TakeWord(rest, "BC")) {
         fields.Year = 1 - fields.Year;
     } else if (hasDate) {
         TakeWord(rest, "AD");
     }
     SkipBlanks(rest);
-    if (!rest.empty()) RaiseInvalid(wanted);
+    if (!rest.empty()) RaiseInvalidTime(type);
 
-    ParsedTimeStamp result;
-    result.ZoneSeconds = zone;
     if (hasDate) result.Days = EncodePgDate(fields);
-    if (wanted == Wanted::Time) result.Days = 0;
-    if (!hasTime || wanted == Wanted::Date) return result;
-    // The one time of 24 hours that the server knows.
-    const bool isDayEnd = fromServer && fields.Hour == 24 && fields.Minute + fields.Second + fields.Microsecond == 0;
-    result.Ticks = isDayEnd ? PgDayTicks : EncodePgTime(fields);
-    if (hasZoneName) {
-        const auto days = std::int64_t{result.Days} + DayOf2000 - DayOf1970;
-        result.ZoneSeconds = FindOffset(timeZone, zoneName, days * 86400 + result.Ticks / 1'000'000);
-    }
+    if (type == dtPgTime) result.Days = 0;
+    if (hasTime) result.Ticks = EncodePgTime(fields);
     return result;
 }
 
-// "2024-01-02 03:04:05.678901+02:30", as the server writes nearly all time stamps. Nothing for any other text.
+// "2024-01-02 03:04:05.678901+02:30" or a part of it, as the server writes nearly all values. Nothing for any other text.
 std::optional<ParsedTimeStamp> ParseIso(std::string_view text) {
     const char* at = text.data();
     const char* const end = at + text.size();
@@ -128,13 +68,16 @@ std::optional<ParsedTimeStamp> ParseIso(std::string_view text) {
         at += isThere;
         return isThere;
     };
-    DateTimeFields fields;
-    fields.Year = take(4), isRight &= skip('-');
-    fields.Month = take(2), isRight &= skip('-');
-    fields.Day = take(2);
+    DateTimeFields fields{2000, 1, 1};
+    const bool hasDate = text.find(':') != 2;
+    if (hasDate) {
+        fields.Year = take(4), isRight &= skip('-');
+        fields.Month = take(2), isRight &= skip('-');
+        fields.Day = take(2);
+    }
     ParsedTimeStamp result;
     if (isRight && at != end) {
-        isRight = skip(' ');
+        isRight = !hasDate || skip(' ');
         fields.Hour = take(2), isRight &= skip(':');
         fields.Minute = take(2), isRight &= skip(':');
         fields.Second = take(2);
@@ -149,56 +92,49 @@ std::optional<ParsedTimeStamp> ParseIso(std::string_view text) {
             result.ZoneSeconds = sign * zone;
         }
     }
-    if (!isRight || at != end) return std::nullopt;
+    if (!isRight || at != end || fields.Hour == 24) return std::nullopt;
     result.Days = EncodePgDate(fields);
     result.Ticks = EncodePgTime(fields);
     return result;
 }
 
+ParsedTimeStamp Parse(std::string_view text, TDataType type, const CodecSettings& settings) {
+    if (settings.DateStyle == TDateStyle::dsUnknown) return ReadPersonsTime(text, type);
+    if (const auto parsed = ParseIso(text)) return *parsed;
+    return ReadTimeLiteral(text, type, settings, true);
+}
+
 }  // namespace
 
-int ReadInfinity(std::string_view text) {
+void RaiseInvalidTime(TDataType type) {
+    const bool isTime = type == dtPgTime || type == dtPgTimeTZ;
+    throw EConvertError(isTime ? "Invalid TIME string" : type == dtPgDate ? "Invalid DATE string" : "Invalid TIMESTAMP string");
+}
+
+std::int64_t ReadInfinity(std::string_view text) {
     SkipBlanks(text);
-    const int sign = text.starts_with('-') ? -1 : 1;
-    if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
+    const auto infinity = TakeMinus(text) ? PgMinusInfinity : PgInfinity;
     if (!TakeWord(text, "infinity")) return 0;
     SkipBlanks(text);
-    return text.empty() ? sign : 0;
+    return text.empty() ? infinity : 0;
 }
 
-ParsedTimeStamp ParseTimeStamp(std::string_view text, TDateStyle style, TDateOrder order, const std::string& timeZone) {
-    if (style == TDateStyle::dsISO && order == TDateOrder::doYMD) {
-        if (const auto parsed = ParseIso(text)) return *parsed;
-    }
-    if (const int sign = ReadInfinity(text)) return {0, sign > 0 ? PgInfinity : PgMinusInfinity, std::nullopt};
-    return Parse(text, Wanted::TimeStamp, style, order, timeZone);
+ParsedTimeStamp ParseTimeStamp(std::string_view text, const CodecSettings& settings) {
+    return Parse(text, dtPgTimeStamp, settings);
 }
 
-std::int32_t ParseDate(std::string_view text, TDateStyle style, TDateOrder order) {
-    if (style == TDateStyle::dsISO && order == TDateOrder::doYMD) {
-        if (const auto parsed = ParseIso(text)) return parsed->Days;
-    }
-    const int sign = style == TDateStyle::dsUnknown ? 0 : ReadInfinity(text);
-    if (sign != 0) return sign > 0 ? PgDateInfinity : PgDateMinusInfinity;
-    return Parse(text, Wanted::Date, style, order).Days;
+std::int32_t ParseDate(std::string_view text, const CodecSettings& settings) {
+    const auto date = Parse(text, dtPgDate, settings);
+    return !IsInfiniteTicks(date.Ticks) ? date.Days : date.Ticks > 0 ? PgDateInfinity : PgDateMinusInfinity;
 }
 
-ParsedTimeStamp ParseTime(std::string_view text, TDateStyle style, TDateOrder order) {
-    return Parse(text, Wanted::Time, style, order);
-}
+ParsedTimeStamp ParseTime(std::string_view text, const CodecSettings& settings) { return Parse(text, dtPgTime, settings); }
 
 std::string FormatTimeStamp(std::int32_t days, std::int64_t ticks, std::optional<int> zoneSeconds, std::string_view pattern) {
-    if (ticks == PgInfinity || days == PgDateInfinity) return "infinity";
-    if (ticks == PgMinusInfinity || days == PgDateMinusInfinity) return "-infinity";
+    if (const int infinity = FindInfinity(days, ticks)) return infinity > 0 ? "infinity" : "-infinity";
     const DateTimeFields fields = DecodePgTimeStamp(days, ticks);
     std::string text = FormatDateTime(pattern, fields);
     if (zoneSeconds) text += SpellZone(*zoneSeconds);
     if (fields.Year < 1) text += " BC";
     return text;
-}
-
-std::string FormatDate(std::int32_t days, std::string_view pattern) { return FormatTimeStamp(days, 0, std::nullopt, pattern); }
-
-std::string FormatTime(std::int64_t ticks, std::optional<int> zoneSeconds, std::string_view pattern) {
-    return FormatTimeStamp(0, ticks, zoneSeconds, pattern);
 }

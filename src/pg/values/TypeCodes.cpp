@@ -101,7 +101,7 @@ constexpr TDBTypeInfo DatabaseTypes[] = {
     {dbSparseVec, "sparsevec"},
 };
 
-// The common storage types. The server's own ones are those of their rows above.
+// The storage types that have no row of their own above, and long texts. All other texts are varchar.
 struct DeclaredType {
     TDataType DataType;
     std::uint32_t Oid;
@@ -109,18 +109,12 @@ struct DeclaredType {
 constexpr DeclaredType DeclaredTypes[] = {
     {dtUnknown, oidUnknown},
     {dtInt8, oidInt2},
-    {dtInt16, oidInt2},
     {dtUInt8, oidInt2},
-    {dtInt32, oidInt4},
     {dtUInt16, oidInt4},
-    {dtInt64, oidInt8},
     {dtUInt32, oidInt8},
     {dtUInt64, oidNumeric},
     {dtSingle, oidFloat4},
-    {dtPgSingle, oidFloat4},
-    {dtFloat, oidFloat8},
     {dtExtended, oidFloat8},
-    {dtCurrency, oidMoney},
     {dtBCD, oidNumeric},
     {dtFMTBCD, oidNumeric},
     {dtPgNumericUnconstrained, oidNumeric},
@@ -131,15 +125,12 @@ constexpr DeclaredType DeclaredTypes[] = {
     {dtDateTime, oidTimeStamp},
     {dtSQLTimeStamp, oidTimeStamp},
     {dtSQLTimeStampOffset, oidTimeStampTZ},
-    {dtBoolean, oidBool},
     {dtBytes, oidBytea},
     {dtVarBytes, oidBytea},
     {dtBytesRef, oidBytea},
     {dtHeapVarBytes, oidBytea},
-    {dtBlob, oidBytea},
     {dtMemo, oidText},
     {dtWideMemo, oidText},
-    {dtGuid, oidUuid},
     {dtCursor, oidRefCursor},
     {dtPgLargeObject, oidOid},
 };
@@ -154,9 +145,8 @@ const PgBuiltInType* FindBuiltInType(std::uint32_t oid) {
 }
 
 std::uint32_t FindElementType(std::uint32_t arrayOid) {
-    const auto* found =
-        arrayOid == 0 ? std::end(BuiltInTypes) : std::ranges::find(BuiltInTypes, arrayOid, &PgBuiltInType::ArrayOid);
-    return found == std::end(BuiltInTypes) ? 0 : found->Oid;
+    const auto* found = std::ranges::find(BuiltInTypes, arrayOid, &PgBuiltInType::ArrayOid);
+    return arrayOid == 0 || found == std::end(BuiltInTypes) ? 0 : found->Oid;
 }
 
 std::uint32_t FindItemType(std::uint32_t typeOid) {
@@ -169,15 +159,16 @@ constinit const TDBTypeInfos PgDBTypeInfos{DatabaseTypes};
 
 std::uint32_t GetTypeOid(TDataType type, std::uint16_t subType) {
     if (type == dtInt32 && subType == dtPgOid) return oidOid;
-    const bool isMoment = FamilyOf(type) == PgFamily::Moment || FamilyOf(type) == PgFamily::ServerMoment;
-    if (isMoment && subType == dtPgTimeTZ) return oidTimeTZ;
-    if (isMoment && subType == dtPgTimeStampTZ) return oidTimeStampTZ;
-    if (isMoment || HasWireForm(FamilyOf(type))) {
-        const auto* own = std::ranges::find(BuiltInTypes, type, &PgBuiltInType::DataType);
-        if (own != std::end(BuiltInTypes)) return own->Oid;
+    const auto family = FamilyOf(type);
+    if (family == PgFamily::Moment || family == PgFamily::ServerMoment) {
+        if (subType == dtPgTimeTZ) return oidTimeTZ;
+        if (subType == dtPgTimeStampTZ) return oidTimeStampTZ;
     }
     const auto* declared = std::ranges::find(DeclaredTypes, type, &DeclaredType::DataType);
-    return declared != std::end(DeclaredTypes) ? declared->Oid : std::uint32_t{oidVarChar};
+    if (declared != std::end(DeclaredTypes)) return declared->Oid;
+    const auto* own = std::ranges::find(BuiltInTypes, type, &PgBuiltInType::DataType);
+    const bool isText = family == PgFamily::Other || IsText(family) || own == std::end(BuiltInTypes);
+    return isText ? std::uint32_t{oidVarChar} : own->Oid;
 }
 
 bool IsCompatibleDataType(TDataType parameter, TDataType field) {

@@ -2,32 +2,18 @@
 
 #include "data/Vector.h"
 
-// The values of the pgvector extension. A new one is null, or has that many elements of 0.
 using TPgBaseVector = TVkVector;
 
-class TPgVector final : public TPgBaseVector {
+// The values of the pgvector extension. A new one is null, or has that many elements of 0.
+template <TDataType ElementType, int Scale, int MaxDimension> class TPgVectorOf final : public TPgBaseVector {
 public:
-    explicit TPgVector(int dimension = 0) : TPgBaseVector(dtVectorFloat32) {
+    explicit TPgVectorOf(int dimension = 0) : TPgBaseVector(ElementType) {
         if (dimension != 0) SetDimension(dimension);
     }
-    int GetScale() const override { return 5; }
-    int GetMaxDimension() const override { return 2000; }
+    int GetScale() const override { return Scale; }
+    int GetMaxDimension() const override { return MaxDimension; }
 };
 
-class TPgHalfVector final : public TPgBaseVector {
-public:
-    explicit TPgHalfVector(int dimension = 0) : TPgBaseVector(dtVectorFloat16) {
-        if (dimension != 0) SetDimension(dimension);
-    }
-    int GetScale() const override { return 2; }
-    int GetMaxDimension() const override { return 4000; }
-};
-
-class TPgSparseVector final : public TPgBaseVector {
-public:
-    explicit TPgSparseVector(int dimension = 0) : TPgBaseVector(dtSparseVectorFloat32) {
-        if (dimension != 0) SetDimension(dimension);
-    }
-    int GetScale() const override { return 5; }
-    int GetMaxDimension() const override { return 1000; }
-};
+using TPgVector = TPgVectorOf<dtVectorFloat32, 5, 2000>;
+using TPgHalfVector = TPgVectorOf<dtVectorFloat16, 2, 4000>;
+using TPgSparseVector = TPgVectorOf<dtSparseVectorFloat32, 5, 1000>;

@@ -8,19 +8,14 @@
 #include <span>
 #include <vector>
 
+#include "pg/values/TextScan.h"
 #include "runtime/BufferedFileStream.h"
 #include "runtime/Bytes.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
-#include "runtime/Text.h"
 
 namespace {
-
-[[noreturn]] void RaiseUnknown(const std::string& timeZone, std::string_view abbreviation) {
-    throw EConvertError("It is unclear which time \"" + std::string(abbreviation) + "\" is in the time zone \"" + timeZone +
-                        "\". With the DateStyle ISO the server writes a number instead");
-}
 
 // A period lasts until the next one starts.
 struct Period {
@@ -74,7 +69,7 @@ std::vector<Period> TakeNames(std::string_view& rule) {
 // When clocks change in a year, in local seconds since 1970: on M3.2.0, a Sunday, in its fifth week if it is the last one; on
 // J60, which is always the first of March; or 59 days after New Year. At two o'clock, or as it says: M3.2.0/3:30
 std::int64_t TakeChange(std::string_view& rule, int year) {
-    rule.remove_prefix(std::min<std::size_t>(rule.size(), 1));  // a comma
+    TakeMark(rule, ',');
     auto date = rule.substr(0, rule.find_first_of(",/"));
     rule.remove_prefix(date.size());
     const char kind = date.empty() ? '0' : date.front();
@@ -92,10 +87,7 @@ std::int64_t TakeChange(std::string_view& rule, int year) {
         if (day >= first + DaysInMonth(year, month)) day -= 7;
     }
     int time = 2 * 3600;
-    if (rule.starts_with('/')) {
-        rule.remove_prefix(1);
-        time = TakeSeconds(rule).value_or(time);
-    }
+    if (TakeMark(rule, '/')) time = TakeSeconds(rule).value_or(time);
     return (day - DayOf1970) * DaySeconds + time;
 }
 
@@ -188,7 +180,7 @@ std::string FindZone(const std::string& setting) {
 
 }  // namespace
 
-int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::int64_t localTime) {
+std::optional<int> FindOffset(const std::string& timeZone, std::string_view abbreviation, std::int64_t localTime) {
     thread_local std::string knownZone;
     thread_local std::vector<Period> periods;
     if (knownZone != timeZone) {
@@ -202,11 +194,10 @@ int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::
         if (period.Name != abbreviation || localTime - period.Offset < period.Start) continue;
         // The clock was set back, but the time kept its name.
         const bool cameTwice = found && found->Offset != period.Offset && localTime - found->Offset < found[1].Start;
-        if (cameTwice) RaiseUnknown(timeZone, abbreviation);
+        if (cameTwice) return std::nullopt;
         found = &period;
     }
-    if (!found) RaiseUnknown(timeZone, abbreviation);
-    return found->Offset;
+    return found ? std::optional(found->Offset) : std::nullopt;
 }
 
 std::optional<int> FindRegionOffset(const std::string& region, std::int64_t localTime) {
@@ -214,9 +205,9 @@ std::optional<int> FindRegionOffset(const std::string& region, std::int64_t loca
     constexpr int lastKnown = LastKnownYear - 1;
     const int year = DateOfDay(static_cast<std::int32_t>(localTime / DaySeconds) + DayOf1970).Year;
     if (year > lastKnown) {
-        const auto first = DayNumber(year, 1, 1), size = DayNumber(year + 1, 1, 1) - first;
+        const auto first = DayNumber(year, 1, 1);
         int known = lastKnown;
-        while ((first - DayNumber(known, 1, 1)) % 7 != 0 || DayNumber(known + 1, 1, 1) - DayNumber(known, 1, 1) != size) --known;
+        while ((first - DayNumber(known, 1, 1)) % 7 != 0 || DaysInMonth(known, 2) != DaysInMonth(year, 2)) --known;
         localTime -= (first - DayNumber(known, 1, 1)) * DaySeconds;
     }
     const auto periods = ReadPeriods(region);

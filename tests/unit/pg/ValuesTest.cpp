@@ -175,7 +175,7 @@ TEST(TimeStamps, Order) {
 }
 
 TEST(TimeStamps, ZoneNames) {
-    // Names of every part of the table; a wrong order would hide some.
+    // Names of every part of the table.
     for (const auto& [name, offset] : {std::pair{"asia/tokyo", 32400},
                                        {"EST", -18000},
                                        {"EDT", -14400},
