@@ -351,7 +351,30 @@ PyMethodDef methods[] = {
      "Removes all data type cast rules defined for the connection.\r\n"
      "\r\n"
      "Rules of single cursors stay."},
-    {}};
+    {},
+};
+
+constexpr HelpText doc = R"(A session with a server, opened by `postgresql.connect()`.
+
+TRANSACTIONS
+
+Each statement is committed at once, until `autocommit` is `False`. Then the next statement
+begins a transaction, and `commit()` or `rollback()` ends it. When the first statement of a
+transaction fails, none is open. When a later one does, only `rollback()` helps.
+
+THREADS
+
+Threads may share a connection; they take turns. A forked process opens its own.
+
+THE LOG OF THE SERVER
+
+It shows the program's statements with `$1` for values, the `BEGIN`, `COMMIT` and `ROLLBACK`
+around them, and sometimes a name that begins with `PRSTMT` or `ST`. A long `executemany()` may
+show lists of rows, and in a transaction a savepoint named `savepoint_bu`. A statement that is
+new to its session may bring a short question to the catalog and, in a transaction, a savepoint
+named `a trial of the driver` and a question about `extra_float_digits`. An error about types may
+stand there, too, before the driver names those of the values and the statement works. When a
+session goes back to its pool, there is a `DISCARD ALL`.)";
 
 }  // namespace
 
@@ -367,28 +390,7 @@ PyTypeObject ConnectionType = {
     .tp_dealloc = Dealloc,
     .tp_repr = Repr,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
-    .tp_doc =
-        "A session with a server, opened by `postgresql.connect()`.\r\n"
-        "\r\n"
-        "TRANSACTIONS\r\n"
-        "\r\n"
-        "Each statement is committed at once, until `autocommit` is `False`. Then the next statement\r\n"
-        "begins a transaction, and `commit()` or `rollback()` ends it. When the first statement of a\r\n"
-        "transaction fails, none is open. When a later one does, only `rollback()` helps.\r\n"
-        "\r\n"
-        "THREADS\r\n"
-        "\r\n"
-        "Threads may share a connection; they take turns. A forked process opens its own.\r\n"
-        "\r\n"
-        "THE LOG OF THE SERVER\r\n"
-        "\r\n"
-        "It shows the program's statements with `$1` for values, the `BEGIN`, `COMMIT` and `ROLLBACK`\r\n"
-        "around them, and sometimes a name that begins with `PRSTMT` or `ST`. A long `executemany()` may\r\n"
-        "show lists of rows, and in a transaction a savepoint named `savepoint_bu`. A statement that is\r\n"
-        "new to its session may bring a short question to the catalog and, in a transaction, a savepoint\r\n"
-        "named `a trial of the driver` and a question about `extra_float_digits`. An error about types may\r\n"
-        "stand there, too, before the driver names those of the values and the statement works. When a\r\n"
-        "session goes back to its pool, there is a `DISCARD ALL`.",
+    .tp_doc = doc,
     .tp_methods = methods,
     .tp_members = members,
     .tp_getset = attributes,

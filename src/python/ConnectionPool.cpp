@@ -183,13 +183,12 @@ PyMemberDef members[] = {{"id", T_INT, offsetof(PoolObject, Id), READONLY,
 
 PySequenceMethods sequence = {.sq_item = Item};
 
-constexpr const char* doc =
-    "Settings of the pools, which keep the sessions of closed connections for the next ones:\r\n"
-    "`postgresql.connection_pool.enabled = True` is all it takes. They count for connections that\r\n"
-    "are opened afterwards. `postgresql.connection_pool[id]` has those of one pool.\r\n"
-    "\r\n"
-    "A pooler in front of the server works as well. In its transaction mode, what a program sets\r\n"
-    "holds for one transaction, but the `Schema` of `connect()` is there in each.";
+constexpr HelpText doc = R"(Settings of the pools, which keep the sessions of closed connections for the next ones:
+`postgresql.connection_pool.enabled = True` is all it takes. They count for connections that
+are opened afterwards. `postgresql.connection_pool[id]` has those of one pool.
+
+A pooler in front of the server works as well. In its transaction mode, what a program sets
+holds for one transaction, but the `Schema` of `connect()` is there in each.)";
 
 }  // namespace
 

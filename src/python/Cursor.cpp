@@ -492,7 +492,30 @@ PyMethodDef methods[] = {
      "Removes all data type cast rules defined for the cursor.\r\n"
      "\r\n"
      "Rules of the connection stay."},
-    {}};
+    {},
+};
+
+constexpr HelpText doc = R"(Runs statements and fetches their rows. The `cursor()` method of a connection makes one.
+
+    for name, moons in cursor.execute("SELECT * FROM planets WHERE moons > :least", (0,)):
+        print(name, moons)
+
+VALUES
+
+Values arrive as Python's own types. PostgreSQL's `numeric`, `bytea`, geometric and vector
+types have types of this module; `addtypecast()` turns them into others. JSON, arrays,
+intervals, and whatever else Python has no type for, arrive as the server's text. `money` is
+a `float`, and a `numeric` where a `float` has too few digits, from 70 trillion on.
+
+A `timestamptz` has the offset from UTC that this machine had when the program began, so in
+winter a summer time is shown an hour off, though the instant is right. `astimezone()` gives
+the local time of that date. A `datetime` without a zone counts as this machine's time where it
+is stored in a `timestamptz` or compared with one, and where the same statement adds an interval
+to it; elsewhere it is a `timestamp`. One with a zone keeps its clock time in a column of type
+`timestamp`.
+
+An infinite date, and one that is not within the years 1 to 9999, raises `ValueError` when it
+is fetched. That is no `postgresql.Error`.)";
 
 }  // namespace
 
@@ -513,28 +536,7 @@ PyTypeObject CursorType = {
     .tp_dealloc = Dealloc,
     .tp_repr = Repr,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE | Py_TPFLAGS_HAVE_GC,
-    .tp_doc =
-        "Runs statements and fetches their rows. The `cursor()` method of a connection makes one.\r\n"
-        "\r\n"
-        "    for name, moons in cursor.execute(\"SELECT * FROM planets WHERE moons > :least\", (0,)):\r\n"
-        "        print(name, moons)\r\n"
-        "\r\n"
-        "VALUES\r\n"
-        "\r\n"
-        "Values arrive as Python's own types. PostgreSQL's `numeric`, `bytea`, geometric and vector\r\n"
-        "types have types of this module; `addtypecast()` turns them into others. JSON, arrays,\r\n"
-        "intervals, and whatever else Python has no type for, arrive as the server's text. `money` is\r\n"
-        "a `float`, and a `numeric` where a `float` has too few digits, from 70 trillion on.\r\n"
-        "\r\n"
-        "A `timestamptz` has the offset from UTC that this machine had when the program began, so in\r\n"
-        "winter a summer time is shown an hour off, though the instant is right. `astimezone()` gives\r\n"
-        "the local time of that date. A `datetime` without a zone counts as this machine's time where it\r\n"
-        "is stored in a `timestamptz` or compared with one, and where the same statement adds an interval\r\n"
-        "to it; elsewhere it is a `timestamp`. One with a zone keeps its clock time in a column of type\r\n"
-        "`timestamp`.\r\n"
-        "\r\n"
-        "An infinite date, and one that is not within the years 1 to 9999, raises `ValueError` when it\r\n"
-        "is fetched. That is no `postgresql.Error`.",
+    .tp_doc = doc,
     .tp_traverse = Traverse,
     .tp_iter = PyObject_SelfIter,
     .tp_iternext = IterNext,

@@ -1,10 +1,28 @@
 #pragma once
 
+#include <cstddef>
+
 #include "python/PyRef.h"
 
 // What the module's types are made of, and how they come into it.
 
 inline constexpr PyVarObject TypeHead = {PyObject_HEAD_INIT(nullptr) 0};
+
+// A text for help(), written as it is read. There, each line ends with a carriage return, too.
+template <std::size_t Size> class HelpText {
+public:
+    constexpr HelpText(const char (&text)[Size]) {
+        char* end = text_;
+        for (const char c : text) {
+            if (c == '\n') *end++ = '\r';
+            *end++ = c;
+        }
+    }
+    constexpr operator const char*() const { return text_; }
+
+private:
+    char text_[2 * Size] = {};
+};
 
 // tp_dealloc of a type whose objects own the given members.
 template <class T, PyObject* T::*... Members> void Deallocate(PyObject* self) {
