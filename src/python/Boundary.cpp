@@ -81,6 +81,13 @@ PyRef NewText(std::string_view utf8) {
     return Check(PyUnicode_DecodeUTF8(utf8.data(), static_cast<Py_ssize_t>(utf8.size()), TextErrors));
 }
 
+int ToInt(PyObject* number) {
+    int isTooLarge = 0;
+    const long value = PyLong_AsLongAndOverflow(number, &isTooLarge);
+    if (value == -1 && PyErr_Occurred()) throw PythonError{};
+    return std::in_range<int>(value) ? static_cast<int>(value) : -1;
+}
+
 Py_ssize_t CountArguments(PyObject* args, PyObject* keywords) {
     return (args ? PyTuple_GET_SIZE(args) : 0) + (keywords ? PyDict_GET_SIZE(keywords) : 0);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -18,11 +19,14 @@ void SetPythonError(DbErrorClass type) noexcept;
 //     return Guard([&] { ... });
 //
 // and raises by throwing; a failure of the driver itself becomes an exception of the class `type`.
-// `function` returns a PyRef, a PyObject* (a new reference), or a number that is -1 on failure.
+// `function` returns a PyRef, a PyObject* (a new reference), nothing for None, or a number that is -1 on failure.
 template <class F> auto Guard(DbErrorClass type, F&& function) noexcept {
     using Result = std::invoke_result_t<F>;
     try {
-        if constexpr (std::is_same_v<Result, PyRef>) {
+        if constexpr (std::is_void_v<Result>) {
+            function();
+            return PyRef::Borrow(Py_None).Release();
+        } else if constexpr (std::is_same_v<Result, PyRef>) {
             return function().Release();
         } else {
             return function();
@@ -113,5 +117,19 @@ std::string_view GetBytes(PyObject* bytes);
 std::string PyObjectToString(PyObject* value);
 PyRef NewText(std::string_view utf8);
 
+// Numbers and arguments
+
+// The value of an int, or -1 for one that does not fit.
+int ToInt(PyObject* number);
+
 // Positional and keyword arguments together; either may be missing.
 Py_ssize_t CountArguments(PyObject* args, PyObject* keywords);
+
+// Reads them as the format says: "i|s" is an int, and maybe a text. This may run any Python code.
+template <class... T> void ReadArguments(PyObject* args, const char* format, T*... values) {
+    if (!PyArg_ParseTuple(args, format, values...)) throw PythonError{};
+}
+template <class... T> void ReadArguments(PyObject* args, PyObject* keywords, const char* format,
+                                         std::array<const char*, sizeof...(T) + 1> names, T*... values) {
+    if (!PyArg_ParseTupleAndKeywords(args, keywords, format, const_cast<char**>(names.data()), values...)) throw PythonError{};
+}

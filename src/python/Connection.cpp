@@ -138,7 +138,7 @@ ConnectionPairs ReadKeywords(PyObject* keywords) {
 std::pair<std::string_view, ConnectionPairs> ReadParameters(PyObject* args, PyObject* keywords) {
     try {
         const char* text = nullptr;
-        if (!PyArg_ParseTuple(args, "|z", &text)) throw PythonError{};
+        ReadArguments(args, "|z", &text);
         auto pairs = ReadKeywords(keywords);
         if (!text && pairs.empty()) RaiseMisuse("no arguments specified");
         return {text ? text : "", std::move(pairs)};
@@ -197,15 +197,13 @@ PyObject* CloseMethod(PyObject* self, PyObject*) {
     return Guard([&] {
         GetOpenConnection(self);
         Close(std::exchange(Of(self).Native, nullptr));
-        return PyRef::Borrow(Py_None);
     });
 }
 
 PyObject* NewCursor(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        static const char* names[] = {"name", nullptr};
         PyObject* name = Py_None;
-        if (!PyArg_ParseTupleAndKeywords(args, keywords, "|O", const_cast<char**>(names), &name)) throw PythonError{};
+        ReadArguments(args, keywords, "|O", {"name"}, &name);
         GetOpenConnection(self);
         return Check(PyObject_CallFunctionObjArgs(reinterpret_cast<PyObject*>(&CursorType), self, name, nullptr));
     });

@@ -34,13 +34,12 @@ void CloseAll() {
 }
 
 PyObject* CloseAllForWorker(PyObject*, PyObject*) {
-    {
+    return Guard([] {
         const WithoutPython unlocked;
         CloseAll();
-    }
-    return PyRef::Borrow(Py_None).Release();
+    });
 }
-PyMethodDef closeAllForWorker = {"close_all", CloseAllForWorker, METH_NOARGS, nullptr};
+PyMethodDef closeAllForWorker = {"close_all", CloseAllForWorker, METH_NOARGS};
 
 // The workers of multiprocessing leave without an end of their interpreter.
 void CloseWithWorker() {

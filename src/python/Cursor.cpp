@@ -188,13 +188,9 @@ PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
 
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        static const char* names[] = {"conn", "name", nullptr};
         PyObject* connection;
         PyObject* name = nullptr;
-        if (!PyArg_ParseTupleAndKeywords(args, keywords, "O!|O", const_cast<char**>(names), &ConnectionType, &connection,
-                                         &name)) {
-            throw PythonError{};
-        }
+        ReadArguments(args, keywords, "O!|O", {"conn", "name"}, &ConnectionType, &connection, &name);
         const auto owner = GetOpenConnection(connection);
         auto native = std::make_shared<TPythonPostgreSQLCursor>(owner, PyObjectToString(name));
         CloseCursor(Of(self));
@@ -270,7 +266,7 @@ PyObject* ExecuteMany(PyObject* self, PyObject* args) {
     return Guard([&] {
         const auto cursor = GetCursorToExecute(self);
         PyObject *operation, *rows;
-        if (!PyArg_ParseTuple(args, "OO", &operation, &rows)) throw PythonError{};
+        ReadArguments(args, "OO", &operation, &rows);
         cursor->Description = PyRef::Borrow(Py_None);
         constexpr const char* empty = "cannot execute a cursor with an empty query";
         cursor->Execute(GetOperation(args, empty, empty), rows, true);
@@ -293,7 +289,6 @@ PyObject* SetInputSizes(PyObject* self, PyObject* args) {
         const Py_ssize_t count = PyTuple_GET_SIZE(args);
         PyObject* sizes = count > 0 && PyTuple_Check(PyTuple_GET_ITEM(args, 0)) ? PyTuple_GET_ITEM(args, 0) : args;
         cursor->InputSizes = count > 0 ? std::optional(ReadInputSizes(sizes)) : std::nullopt;
-        return PyRef::Borrow(Py_None);
     });
 }
 
@@ -301,8 +296,7 @@ PyObject* SetOutputSize(PyObject* self, PyObject* args) {
     return Guard([&] {
         GetOpenCursor(self);
         int size, column;
-        if (!PyArg_ParseTuple(args, "i|i", &size, &column)) throw PythonError{};
-        return PyRef::Borrow(Py_None);
+        ReadArguments(args, "i|i", &size, &column);
     });
 }
 
@@ -310,7 +304,6 @@ PyObject* Close(PyObject* self, PyObject*) {
     return Guard([&] {
         GetOpenCursor(self);
         CloseCursor(Of(self));
-        return PyRef::Borrow(Py_None);
     });
 }
 
@@ -464,20 +457,20 @@ PyMethodDef methods[] = {
     {"fetchone", FetchOne, METH_NOARGS,
      "fetchone($self, /)\n--\n\n"
      "Fetches the next row. Returns `None` when there are no more rows."},
-    {"fetchmany", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(FetchMany)), METH_VARARGS | METH_KEYWORDS,
-     "fetchmany($self, /, size=0)\n--\n\n"
-     "Fetches the next rows, by default as many as `arraysize` says. Returns a list,\r\n"
-     "which is empty when there are no more rows."},
+    FunctionOf("fetchmany", FetchMany,
+               "fetchmany($self, /, size=0)\n--\n\n"
+               "Fetches the next rows, by default as many as `arraysize` says. Returns a list,\r\n"
+               "which is empty when there are no more rows."),
     {"fetchall", FetchAll, METH_NOARGS,
      "fetchall($self, /)\n--\n\n"
      "Fetches all remaining rows. Returns a list."},
     {"next", Next, METH_NOARGS,
      "next($self, /)\n--\n\n"
      "Fetches the next row. Raises `StopIteration` when there are no more rows."},
-    {"scroll", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Scroll)), METH_VARARGS | METH_KEYWORDS,
-     "scroll($self, /, value, mode='relative')\n--\n\n"
-     "Moves the cursor in the rowset to another row: by `value` rows, or with\r\n"
-     "the mode \"absolute\" to the row with the index `value`. Returns the cursor."},
+    FunctionOf("scroll", Scroll,
+               "scroll($self, /, value, mode='relative')\n--\n\n"
+               "Moves the cursor in the rowset to another row: by `value` rows, or with\r\n"
+               "the mode \"absolute\" to the row with the index `value`. Returns the cursor."),
     {"setoutputsize", SetOutputSize, METH_VARARGS,
      "setoutputsize($self, size, column=0, /)\n--\n\n"
      "This method is provided for compatibility with DB API 2.0.\r\n"

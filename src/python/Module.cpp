@@ -51,7 +51,7 @@ PyObject* Time(PyObject*, PyObject* args) {
         int hour, minute;
         double second;
         PyObject* zone = Py_None;
-        if (!PyArg_ParseTuple(args, "iid|O", &hour, &minute, &second, &zone)) throw PythonError{};
+        ReadArguments(args, "iid|O", &hour, &minute, &second, &zone);
         const auto [whole, microseconds] = SplitSeconds(second);
         return Construct(DateTimeCAPI->TimeType, Check(Py_BuildValue("(iiOiO)", hour, minute, whole.Get(), microseconds, zone)));
     });
@@ -62,7 +62,7 @@ PyObject* Timestamp(PyObject*, PyObject* args) {
         int year, month, day, hour = 0, minute = 0;
         double second = 0;
         PyObject* zone = Py_None;
-        if (!PyArg_ParseTuple(args, "iii|iidO", &year, &month, &day, &hour, &minute, &second, &zone)) throw PythonError{};
+        ReadArguments(args, "iii|iidO", &year, &month, &day, &hour, &minute, &second, &zone);
         const auto [whole, microseconds] = SplitSeconds(second);
         return Construct(DateTimeCAPI->DateTimeType,
                          Check(Py_BuildValue("(iiiiiOiO)", year, month, day, hour, minute, whole.Get(), microseconds, zone)));
@@ -75,7 +75,7 @@ struct LocalTime : std::tm {
 
 LocalTime ParseTicks(PyObject* args) {
     double ticks;
-    if (!PyArg_ParseTuple(args, "d", &ticks)) throw PythonError{};
+    ReadArguments(args, "d", &ticks);
     constexpr const char* complaint = "Invalid argument to date encode";
     constexpr double limit = 1e12;
     if (!(std::fabs(ticks) < limit)) RaiseMisuse(complaint);

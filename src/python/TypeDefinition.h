@@ -53,14 +53,16 @@ template <class T, PyObject* T::*... Members> struct Container {
 // `sequence[key]` for a type with sequence methods, which alone take no slices. A slice is a tuple.
 PyObject* GetItemOrSlice(PyObject* sequence, PyObject* key);
 
+// A function or method that takes keywords.
+inline PyMethodDef FunctionOf(const char* name, PyCFunctionWithKeywords call, const char* doc) {
+    return {name, reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(call)), METH_VARARGS | METH_KEYWORDS, doc};
+}
+
 // For the module
 
 // Makes an object, as Point(1, 2) does.
 template <PyTypeObject& Type> PyObject* Create(PyObject*, PyObject* args, PyObject* keywords) {
     return PyObject_Call(reinterpret_cast<PyObject*>(&Type), args, keywords);
-}
-inline PyMethodDef FunctionOf(const char* name, PyCFunctionWithKeywords call, const char* doc) {
-    return {name, reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(call)), METH_VARARGS | METH_KEYWORDS, doc};
 }
 
 void AddAttribute(PyObject* module, const char* name, const PyRef& value);
