@@ -20,11 +20,11 @@ void SetPythonError(DbErrorClass type) noexcept {
         throw;
     } catch (const PythonError&) {
     } catch (const DbApiError& failure) {
-        SetDbError(failure.Class.Name, failure.what());
+        SetDbException(failure.Class, failure);
     } catch (const std::bad_alloc&) {
         PyErr_NoMemory();
     } catch (const std::exception& failure) {
-        if (PyErr_CheckSignals() == 0) SetDbException(type.Name, failure);  // else it was ended by Ctrl-C
+        if (PyErr_CheckSignals() == 0) SetDbException(type, failure);  // else it was ended by Ctrl-C
     } catch (const abi::__forced_unwind&) {
         SleepUntilExit();
     }

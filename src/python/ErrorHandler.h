@@ -12,7 +12,7 @@ struct DbErrorClass {
     const char* Name;
 };
 inline constexpr DbErrorClass InterfaceError{"InterfaceError"};
-inline constexpr DbErrorClass OperationalError{"OperationalError"};
+inline constexpr DbErrorClass OperationalError{"PgOperationalError"};
 inline constexpr DbErrorClass ProgrammingError{"ProgrammingError"};
 inline constexpr DbErrorClass NotSupportedError{"NotSupportedError"};
 inline constexpr DbErrorClass ImportError{"ImportError"};
@@ -36,14 +36,12 @@ namespace TPythonErrorType {
 
 void AddExceptions(PyObject* module);  // makes them, once, and adds them to the module
 
-// Ignoring letter case; nullptr for an unknown name. Borrowed.
-PyObject* Find(std::string_view name);
+PyObject* Find(std::string_view name);  // borrowed
 
 }  // namespace TPythonErrorType
 
 // The error handler with which PyUnicode_DecodeUTF8 raises PgTextError. The usual one may be the program's own code.
 inline constexpr const char* TextErrors = "postgresql.text";
 
-// Both set the interpreter's error and return; SetDbException adds the details of `failure` as attributes.
-void SetDbError(std::string_view className, std::string_view message);
-void SetDbException(std::string_view className, const std::exception& failure);
+// Sets the interpreter's error and returns. What a server has told becomes attributes of the exception.
+void SetDbException(DbErrorClass type, const std::exception& failure);
