@@ -132,27 +132,13 @@ PyModuleDef definition = {PyModuleDef_HEAD_INIT, "postgresql", ModuleDocs::Modul
 
 // Filling the module
 
-struct ModuleType {
-    PyTypeObject* Type;
-    const char* Name;
-};
-
 // Programs get objects of them, but have no name for the types.
-constexpr ModuleType types[] = {
-    {&ConnectionType, "connection"},
-    {&ConnectionPoolType, "connection_pool"},
-    {&ConnectionPoolingType, "connection_pool"},
-    {&CursorType, "cursor"},
-    {&DescriptionType, "description"},
-    {&DbTypeType, "typecast"},
-    {&SpecificType, "specific"},
-    {&NaNType, "NaN"},
-    {&InfinityType, "infinity"},
-    {&NegInfinityType, "neginfinity"},
-};
+constexpr PyTypeObject* types[] = {&ConnectionType,  &ConnectionPoolType, &ConnectionPoolingType, &CursorType,
+                                   &DescriptionType, &DbTypeType,         &SpecificType,          &NaNType,
+                                   &InfinityType,    &NegInfinityType};
 
 void AddTypes(PyObject* module) {
-    for (const ModuleType& item : types) ReadyType(*item.Type, item.Name);
+    for (PyTypeObject* type : types) Check(PyType_Ready(type));
     AddType(module, BinaryType);
     AddType(module, GeometricType);
     AddValueTypes(module);

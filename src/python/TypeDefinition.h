@@ -66,5 +66,4 @@ template <PyTypeObject& Type> PyObject* Create(PyObject*, PyObject* args, PyObje
 }
 
 void AddAttribute(PyObject* module, const char* name, const PyRef& value);
-void ReadyType(PyTypeObject& type, const char* name);  // before its first use; the name is for the error
-void AddType(PyObject* module, PyTypeObject& type);    // and makes it an attribute, by its tp_name
+void AddType(PyObject* module, PyTypeObject& type);  // readies it, and makes it an attribute by its tp_name
