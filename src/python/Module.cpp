@@ -24,8 +24,8 @@ namespace {
 
 // Dates and times
 
-PyRef Construct(PyTypeObject* type, const PyRef& args) {
-    return Check(PyObject_Call(reinterpret_cast<PyObject*>(type), args.Get(), nullptr));
+template <class... T> PyRef Construct(PyTypeObject* type, const char* format, T... args) {
+    return Check(PyObject_CallFunction(reinterpret_cast<PyObject*>(type), format, args...));
 }
 
 struct Seconds {
@@ -41,8 +41,8 @@ Seconds SplitSeconds(double seconds) {
 PyObject* Date(PyObject*, PyObject* args) {
     return Guard([&] {
         int year, month, day;
-        if (!PyArg_ParseTuple(args, "iii", &year, &month, &day)) throw PythonError{};
-        return Construct(DateTimeCAPI->DateType, Check(Py_BuildValue("(iii)", year, month, day)));
+        ReadArguments(args, "iii", &year, &month, &day);
+        return Construct(DateTimeCAPI->DateType, "iii", year, month, day);
     });
 }
 
@@ -53,7 +53,7 @@ PyObject* Time(PyObject*, PyObject* args) {
         PyObject* zone = Py_None;
         ReadArguments(args, "iid|O", &hour, &minute, &second, &zone);
         const auto [whole, microseconds] = SplitSeconds(second);
-        return Construct(DateTimeCAPI->TimeType, Check(Py_BuildValue("(iiOiO)", hour, minute, whole.Get(), microseconds, zone)));
+        return Construct(DateTimeCAPI->TimeType, "iiOiO", hour, minute, whole.Get(), microseconds, zone);
     });
 }
 
@@ -64,8 +64,7 @@ PyObject* Timestamp(PyObject*, PyObject* args) {
         PyObject* zone = Py_None;
         ReadArguments(args, "iii|iidO", &year, &month, &day, &hour, &minute, &second, &zone);
         const auto [whole, microseconds] = SplitSeconds(second);
-        return Construct(DateTimeCAPI->DateTimeType,
-                         Check(Py_BuildValue("(iiiiiOiO)", year, month, day, hour, minute, whole.Get(), microseconds, zone)));
+        return Construct(DateTimeCAPI->DateTimeType, "iiiiiOiO", year, month, day, hour, minute, whole.Get(), microseconds, zone);
     });
 }
 
