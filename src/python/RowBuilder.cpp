@@ -171,7 +171,7 @@ std::vector<ResultColumn> RowBuilder::GetColumns() const {
         const auto& field = Field(i);
         const TypeCast* cast = columns_[i].Cast;
         columns.emplace_back(field.Name, field.DatabaseType, cast ? cast->DataType() : field.DataType,
-                             cast ? cast->Length() : field.Length, field.Scale, field.Size, field.Required);
+                             cast ? cast->Length() : field.Length, field.Size);
     }
     return columns;
 }

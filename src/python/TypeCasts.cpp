@@ -67,7 +67,7 @@ void AddRules(std::vector<TVkMapRule>& rules, PyObject* item, CastTarget target)
             rules.push_back(NewTypeRule(item, target));
             break;
         case ptDescription:
-            rules.push_back(NewTypeRule(reinterpret_cast<DescriptionObject*>(item)->TypeCode, target));
+            rules.push_back(NewTypeRule(reinterpret_cast<DescriptionObject*>(item)->Fields[DescriptionObject::TypeCode], target));
             break;
         case ptUnicode:
             rules.push_back(NewRule(target));
