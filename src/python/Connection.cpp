@@ -226,18 +226,14 @@ PyObject* Rollback(PyObject* self, PyObject*) {
 PyObject* AddTypeCast(PyObject* self, PyObject* args) {
     return Guard([&] {
         const auto connection = GetOpenConnection(self);
-        const auto rules = ParseTypeCasts(args);
-        connection->WithPgConnection([&](TPgSQLConnection& connection) {
-            for (const TVkMapRule& rule : rules) connection.MapRules.AddRule(rule);
-        });
-        return PyRef::Borrow(Py_None);
+        AddTypeCasts(*connection, connection->PgConnection()->MapRules, args);
     });
 }
 
 PyObject* ClearTypeCast(PyObject* self, PyObject*) {
     return Guard([&] {
-        GetOpenConnection(self)->WithPgConnection([](TPgSQLConnection& connection) { connection.MapRules.Clear(); });
-        return PyRef::Borrow(Py_None);
+        const auto connection = GetOpenConnection(self);
+        connection->WithPgConnection([](TPgSQLConnection& session) { session.MapRules.Clear(); });
     });
 }
 

@@ -125,7 +125,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
         Renew(records_);
         RowReader reader(connection, fieldOptions, records_);
         reader.Layout = &layout_;
-        const bool hasCasts = casts_.Count() + connection.MapRules.Count() > 0;
+        const bool hasCasts = Casts.Count() + connection.MapRules.Count() > 0;
         const bool hasOneResult = items == 1 && !command_.GetParsedSQL()->HasSeveralStatements;
         std::optional<EarlyRows> whileReading;
         if (wantsTuples && !hasCasts && hasOneResult) whileReading.emplace(reader, records_, unlocked, early, limit);
@@ -136,7 +136,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
         rows = records_;
         if (!hasCasts) return;
         for (const auto& field : rows->Fields) {
-            casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), casts_, connection.MapRules);
+            casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), Casts, connection.MapRules);
         }
     };
     Connection->WithPgConnection(run);
@@ -145,18 +145,6 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
     RowNumber = 0;
     LastRowId = lastRowId;
     State = psExecuted;
-}
-
-// Type casts
-
-void TPythonPostgreSQLCursor::AddTypeCasts(const std::vector<TVkMapRule>& rules) {
-    Connection->WithPgConnection([&](TPgSQLConnection&) {
-        for (const TVkMapRule& rule : rules) casts_.AddRule(rule);
-    });
-}
-
-void TPythonPostgreSQLCursor::ClearTypeCasts() {
-    Connection->WithPgConnection([this](TPgSQLConnection&) { casts_.Clear(); });
 }
 
 // The Python object
@@ -309,15 +297,15 @@ PyObject* Close(PyObject* self, PyObject*) {
 
 PyObject* AddTypeCast(PyObject* self, PyObject* args) {
     return Guard([&] {
-        GetOpenCursor(self)->AddTypeCasts(ParseTypeCasts(args));
-        return PyRef::Borrow(Py_None);
+        const auto cursor = GetOpenCursor(self);
+        AddTypeCasts(*cursor->Connection, cursor->Casts, args);
     });
 }
 
 PyObject* ClearTypeCast(PyObject* self, PyObject*) {
     return Guard([&] {
-        GetOpenCursor(self)->ClearTypeCasts();
-        return PyRef::Borrow(Py_None);
+        const auto cursor = GetOpenCursor(self);
+        cursor->Connection->WithPgConnection([&](TPgSQLConnection&) { cursor->Casts.Clear(); });
     });
 }
 

@@ -418,7 +418,7 @@ Variant ConvertTo(const InputSize& size, Variant value) {
     const TPythonType wanted = size.Type == ptBinary ? ptBytes : size.Type, kind = KindOf(value);
     if (kind == wanted && kind != ptSpecific) return value;
     if (wanted == ptBytes && kind == ptUnicode) return ToBytes(AsBytes(value.ToText()));
-    const bool isKnown = PythonTypeToDataType(wanted, 0) != dtUnknown || size.DataType != dtUnknown;
+    const bool isKnown = PythonTypeToDataType(wanted) != dtUnknown || size.DataType != dtUnknown;
     const bool isConvertible = kind == ptBytes ? wanted == ptUnicode : isKnown && wanted != ptBytes;
     if (!isConvertible) throw Exception("invalid param type");
     try {
