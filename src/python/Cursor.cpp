@@ -58,18 +58,15 @@ std::shared_ptr<const ParsedSql> TPythonPostgreSQLCursor::Parse(std::string_view
 
 std::optional<::InputSizes> TPythonPostgreSQLCursor::GetInputSizes() {
     auto sizes = InputSizes;
-    if (!sizes) return sizes;
-    const auto settings = std::make_shared<CodecSettings>(
-        Connection->WithPgConnection([](TPgSQLConnection& connection) { return connection.GetCodecSettings(); }));
-    for (auto& size : *sizes) size.Settings = settings;
+    const auto getSettings = [](TPgSQLConnection& connection) { return connection.GetCodecSettings(); };
+    if (sizes) sizes->Settings = Connection->WithPgConnection(getSettings);
     return sizes;
 }
 
 void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameters, bool many) {
     Reset();
     const auto statement = Parse(text, parameters != nullptr);
-    const auto sizes = GetInputSizes();
-    ParamValues values = BindParams(statement->Params, parameters, many, sizes ? &*sizes : nullptr);
+    ParamValues values = BindParams(statement->Params, parameters, many, GetInputSizes());
     Reset();
     if (many && values.Rows == 0) {
         RowCount = 0;

@@ -131,21 +131,21 @@ template <class T> Variant ReadMoment(std::string_view text, TDataType type, con
 }
 
 // What the text means as a constant in a statement of the session.
-Variant ReadDeclared(const InputSize& size, std::string_view text) {
+Variant ReadDeclared(const InputSize& size, std::string_view text, const CodecSettings& settings) {
     switch (size.Type) {
         case ptLong:
-            return ReadText(text, dtInt64, *size.Settings);
+            return ReadText(text, dtInt64, settings);
         case ptFloat:
-            return ReadText(text, dtFloat, *size.Settings);
+            return ReadText(text, dtFloat, settings);
         case ptBool:
-            return ReadText(text, dtBoolean, *size.Settings);
+            return ReadText(text, dtBoolean, settings);
         case ptTime:
-            return ReadMoment<TPgTime>(text, dtPgTime, *size.Settings);
+            return ReadMoment<TPgTime>(text, dtPgTime, settings);
         case ptDateTime:
-            return ReadMoment<TPgTimeStamp>(text, dtPgTimeStamp, *size.Settings);
+            return ReadMoment<TPgTimeStamp>(text, dtPgTimeStamp, settings);
         default: {
             const TDataType type = size.Type == ptDate ? dtPgDate : size.DataType;
-            const Variant value = ReadText(text, type, *size.Settings);
+            const Variant value = ReadText(text, type, settings);
             return type == dtPgNumeric ? value : value.Get<Ref<TSharedObject>>()->As<TVkSharedObject>()->GetServerText();
         }
     }
@@ -159,7 +159,7 @@ std::int64_t ToWholeNumber(const Variant& value) {
 
 // Numbers become each other, a date becomes its midnight, and any other value what its text can be read as. But from a time stamp
 // or a time of day nothing is left out, nor is a date made up for it.
-Variant ConvertByText(const InputSize& size, TPythonType kind, const Variant& value) {
+Variant ConvertByText(const InputSize& size, TPythonType kind, const Variant& value, const CodecSettings& settings) {
     const bool isNumber = kind == ptLong || kind == ptFloat || kind == ptBool;
     if (isNumber && size.Type == ptLong) return ToWholeNumber(value);
     if (isNumber && size.Type == ptFloat) return value.ToDouble();
@@ -169,7 +169,7 @@ Variant ConvertByText(const InputSize& size, TPythonType kind, const Variant& va
     const bool isMoment = size.Type == ptDate || size.Type == ptTime || size.Type == ptDateTime;
     const bool isRead = kind == ptUnicode || !isMoment || (kind == ptDate && size.Type == ptDateTime);
     if (!isRead) throw EConvertError("another kind of value");
-    return ReadDeclared(size, text);
+    return ReadDeclared(size, text, settings);
 }
 
 // Rows
@@ -235,7 +235,7 @@ constexpr Substitute substitutes[] = {
 
 class ParamBinding {
 public:
-    ParamBinding(std::span<const std::string> names, const InputSizes* sizes) : names_(names), sizes_(sizes) {
+    ParamBinding(std::span<const std::string> names, const std::optional<InputSizes>& sizes) : names_(names), sizes_(sizes) {
         values_.Rows = 0;
         values_.Params.resize(names_.size());
         if (sizes_) CheckInputSizes(*sizes_, names_.size());
@@ -261,7 +261,7 @@ public:
             if (!key && param == count) RaiseWrongCount(names_);
             if (param == NotFound || std::ssize(values_.Params[param]) == values_.Rows) RaiseWrongNames(sequence);
             Variant value = PythonToVariant(item);
-            if (sizes_) value = ConvertTo((*sizes_)[param], std::move(value));
+            if (sizes_) value = ConvertTo(*sizes_, param, std::move(value));
             auto& values = values_.Params[param];
             if (values.size() == values.capacity()) values.reserve(values.size() * 4);  // of many rows whose number nobody knew
             values.push_back(std::move(value));
@@ -318,7 +318,7 @@ private:
 
     std::span<const std::string> names_;
     std::vector<std::size_t> byName_;  // their order; empty until a dict asks
-    const InputSizes* sizes_;          // may be null
+    const std::optional<InputSizes>& sizes_;
     ParamValues values_;
 };
 
@@ -367,7 +367,8 @@ Variant PythonToVariant(PyObject* value) {
     }
 }
 
-ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many, const InputSizes* sizes) {
+ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many,
+                       const std::optional<InputSizes>& sizes) {
     if (!parameters) {
         if (!names.empty()) RaiseWrongCount(names);
         return {};
@@ -392,28 +393,29 @@ InputSizes ReadInputSizes(PyObject* tuple) {
     TPythonSequence(tuple).ForEach([&](PyObject*, PyObject* size) {
         switch (GetPythonType(size)) {
             case ptNone:
-                return sizes.push_back({ptUnknown});
+                return sizes.Params.push_back({ptUnknown});
             case ptLong:
-                return sizes.push_back({ptUnicode});
+                return sizes.Params.push_back({ptUnicode});
             case ptType: {
                 auto* type = reinterpret_cast<PyTypeObject*>(size);
-                return sizes.push_back({ClassifyPythonTypeObject(type), FindValueDataType(type)});
+                return sizes.Params.push_back({ClassifyPythonTypeObject(type), FindValueDataType(type)});
             }
             default:
-                return sizes.push_back({ptUnknown, dtUnknown, false});
+                return sizes.Params.push_back({ptUnknown, dtUnknown, false});
         }
     });
     return sizes;
 }
 
 void CheckInputSizes(const InputSizes& sizes, std::size_t count) {
-    if (sizes.size() != count) throw Exception("incorrect number of inputsizes, expected " + std::to_string(count));
-    if (!std::ranges::all_of(sizes, &InputSize::IsValid)) {
+    if (sizes.Params.size() != count) throw Exception("incorrect number of inputsizes, expected " + std::to_string(count));
+    if (!std::ranges::all_of(sizes.Params, &InputSize::IsValid)) {
         throw Exception("invalid inputsize, must be an `int` or Type Object");
     }
 }
 
-Variant ConvertTo(const InputSize& size, Variant value) {
+Variant ConvertTo(const InputSizes& sizes, std::size_t param, Variant value) {
+    const InputSize& size = sizes.Params[param];
     if (value.IsNull() || size.Type == ptUnknown) return value;
     const TPythonType wanted = size.Type == ptBinary ? ptBytes : size.Type, kind = KindOf(value);
     if (kind == wanted && kind != ptSpecific) return value;
@@ -422,7 +424,7 @@ Variant ConvertTo(const InputSize& size, Variant value) {
     const bool isConvertible = kind == ptBytes ? wanted == ptUnicode : isKnown && wanted != ptBytes;
     if (!isConvertible) throw Exception("invalid param type");
     try {
-        return ConvertByText(size, kind, value);
+        return ConvertByText(size, kind, value, sizes.Settings);
     } catch (const Exception&) {
         throw Exception("invalid parameter value");
     }
