@@ -26,24 +26,14 @@ namespace {
 // Dates and times
 
 TSQLTimeStamp ReadDateTime(PyObject* value) {
-    TSQLTimeStamp stamp;
-    stamp.Year = static_cast<std::uint16_t>(PyDateTime_GET_YEAR(value));
-    stamp.Month = static_cast<std::uint16_t>(PyDateTime_GET_MONTH(value));
-    stamp.Day = static_cast<std::uint16_t>(PyDateTime_GET_DAY(value));
-    stamp.Hour = static_cast<std::uint16_t>(PyDateTime_DATE_GET_HOUR(value));
-    stamp.Minute = static_cast<std::uint16_t>(PyDateTime_DATE_GET_MINUTE(value));
-    stamp.Second = static_cast<std::uint16_t>(PyDateTime_DATE_GET_SECOND(value));
-    stamp.Fractions = static_cast<std::uint32_t>(PyDateTime_DATE_GET_MICROSECOND(value));
-    return stamp;
+    return ToSQLTimeStamp({PyDateTime_GET_YEAR(value), PyDateTime_GET_MONTH(value), PyDateTime_GET_DAY(value),
+                           PyDateTime_DATE_GET_HOUR(value), PyDateTime_DATE_GET_MINUTE(value), PyDateTime_DATE_GET_SECOND(value),
+                           PyDateTime_DATE_GET_MICROSECOND(value)});
 }
 
 TSQLTimeStamp ReadTime(PyObject* value) {
-    TSQLTimeStamp stamp;
-    stamp.Hour = static_cast<std::uint16_t>(PyDateTime_TIME_GET_HOUR(value));
-    stamp.Minute = static_cast<std::uint16_t>(PyDateTime_TIME_GET_MINUTE(value));
-    stamp.Second = static_cast<std::uint16_t>(PyDateTime_TIME_GET_SECOND(value));
-    stamp.Fractions = static_cast<std::uint32_t>(PyDateTime_TIME_GET_MICROSECOND(value));
-    return stamp;
+    return ToSQLTimeStamp({0, 0, 0, PyDateTime_TIME_GET_HOUR(value), PyDateTime_TIME_GET_MINUTE(value),
+                           PyDateTime_TIME_GET_SECOND(value), PyDateTime_TIME_GET_MICROSECOND(value)});
 }
 
 // For a zone that hours and minutes alone cannot name. The fraction moves the clock: the server knows whole seconds.
