@@ -46,20 +46,6 @@ template <class F> auto Guard(F&& function) noexcept { return Guard(OperationalE
 // For the interpreter's own exceptions: IndexError and the like.
 [[noreturn]] void RaisePython(PyObject* type, const char* message);
 
-// Keeps a pending error from being lost or mistaken in code that may run while the error travels, such as tp_dealloc.
-class SavedPythonError {
-public:
-    SavedPythonError() { PyErr_Fetch(&type_, &value_, &traceback_); }
-    ~SavedPythonError() { PyErr_Restore(type_, value_, traceback_); }
-    SavedPythonError(const SavedPythonError&) = delete;
-    SavedPythonError& operator=(const SavedPythonError&) = delete;
-
-private:
-    PyObject* type_;
-    PyObject* value_;
-    PyObject* traceback_;
-};
-
 // Gives the interpreter lock back for as long as this object lives. No PyObject may be touched meanwhile.
 class WithoutPython {
 public:

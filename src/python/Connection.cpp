@@ -35,24 +35,16 @@ std::shared_ptr<TPgSQLConnection> Connect(const PythonSettings& settings) {
 }  // namespace
 
 TPythonPostgreSQLConnection::TPythonPostgreSQLConnection(const PythonSettings& settings) : PoolId(settings.PoolId) {
-    if (!settings.DisablePooling) pool_ = FindSessionPool(settings);
-}
-
-void TPythonPostgreSQLConnection::Open(const PythonSettings& settings) {
-    if (pool_) lease_ = pool_->TakeAtOnce();
+    const auto pool = FindSessionPool(settings);
+    if (pool) lease_ = pool->TakeAtOnce();
     if (!lease_) {
-        RunInterruptible([&](Interruptible&) {
-            const TimeLimit limit(AfterSeconds(settings.Timeout));
-            if (pool_) lease_ = pool_->Take();
-            if (!lease_.Connection) connection_ = Connect(settings);
-        });
+        const Interruptible interruptible;
+        const TimeLimit limit(AfterSeconds(settings.Timeout));
+        if (pool) lease_ = pool->Take();
+        Pooled = lease_.Connection != nullptr;
+        if (!Pooled) lease_.Connection = Connect(settings);
     }
-    Pooled = lease_.Connection != nullptr;
-    if (Pooled) {
-        connection_ = lease_.Connection;
-    } else if (pool_) {
-        lease_.Connection = connection_;
-    }
+    connection_ = lease_.Connection;
     connection_->AutoCommit = settings.Autocommit;
 }
 
@@ -61,46 +53,22 @@ void TPythonPostgreSQLConnection::CheckOwner() const {
 }
 
 void TPythonPostgreSQLConnection::CheckOpen() const {
-    if (isClosed_) throw DbApiError(InterfaceError, "connection is closed");
+    if (!lease_.Connection) throw DbApiError(InterfaceError, "connection is closed");
 }
 
 void TPythonPostgreSQLConnection::Close() {
     if (connection_->IsInherited()) return;
     std::unique_lock atTheEnd(connection_->Mutex, std::defer_lock);
     if (IsInterpreterEnding() && !atTheEnd.try_lock()) return;  // the session of a thread that has ended goes with the process
-    RunInterruptible([this](Interruptible& interruptible) {
-        const auto lock = interruptible.TakeConnection(*connection_);
-        CheckOpen();
-        isClosed_ = true;
-        if (!lease_.GiveBack()) connection_->Disconnect();
-    });
+    Interruptible interruptible;
+    const auto lock = interruptible.TakeConnection(*connection_);
+    CheckOpen();
+    if (!std::exchange(lease_, {}).GiveBack()) connection_->Disconnect();
 }
 
 bool TPythonPostgreSQLConnection::IsConnected() const {
     const std::unique_lock lock(connection_->Mutex, std::try_to_lock);
     return !lock || connection_->LooksOpen();
-}
-
-void TPythonPostgreSQLConnection::Commit() {
-    WithPgConnection([](TPgSQLConnection& connection) {
-        auto& transaction = connection.GetInternalTransaction();
-        if (transaction.GetInTransaction()) transaction.Commit();
-    });
-}
-
-void TPythonPostgreSQLConnection::Rollback() {
-    WithPgConnection([](TPgSQLConnection& connection) {
-        auto& transaction = connection.GetInternalTransaction();
-        if (transaction.GetInTransaction()) transaction.Rollback();
-    });
-}
-
-void TPythonPostgreSQLConnection::SetAutocommit(bool autocommit) {
-    WithPgConnection([autocommit](TPgSQLConnection& connection) {
-        auto& transaction = connection.GetInternalTransaction();
-        if (autocommit && !connection.AutoCommit && transaction.GetInTransaction()) transaction.Commit();
-        connection.AutoCommit = autocommit;
-    });
 }
 
 // The Python object
@@ -157,7 +125,6 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);
         settings.PreparedPassword = PreparePassword(settings.Password);
         const auto connection = std::make_shared<TPythonPostgreSQLConnection>(settings);
-        connection->Open(settings);
         SecretText whole = text;
         whole.Append(text.empty() || pairs.empty() ? "" : ";").Append(JoinConnectionString(pairs));
         SetMember(Of(self).ConnectString, NewText(whole));
@@ -168,16 +135,15 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
 }
 
 void Dealloc(PyObject* self) {
-    {
-        const SavedPythonError pending;
-        if (auto connection = std::exchange(Of(self).Native, nullptr)) {
-            Guard([&] {
-                Close(std::move(connection));
-                return 0;
-            });
-            if (PyErr_Occurred() && PyErr_ExceptionMatches(PyExc_KeyboardInterrupt)) PyErr_SetInterrupt();  // for the program
-            PyErr_Clear();
-        }
+    if (auto connection = std::exchange(Of(self).Native, nullptr)) {
+        PyObject *type, *value, *traceback;  // of an error that travels meanwhile
+        PyErr_Fetch(&type, &value, &traceback);
+        Guard([&] {
+            Close(std::move(connection));
+            return 0;
+        });
+        if (PyErr_Occurred() && PyErr_ExceptionMatches(PyExc_KeyboardInterrupt)) PyErr_SetInterrupt();  // for the program
+        PyErr_Restore(type, value, traceback);
     }
     std::destroy_at(&Of(self).Native);
     Py_XDECREF(Of(self).ConnectString);
@@ -209,17 +175,13 @@ PyObject* NewCursor(PyObject* self, PyObject* args, PyObject* keywords) {
     });
 }
 
-PyObject* Commit(PyObject* self, PyObject*) {
+// commit() and rollback()
+template <auto End> PyObject* EndTransaction(PyObject* self, PyObject*) {
     return Guard([&] {
-        GetOpenConnection(self)->Commit();
-        return PyRef::Borrow(Py_None);
-    });
-}
-
-PyObject* Rollback(PyObject* self, PyObject*) {
-    return Guard([&] {
-        GetOpenConnection(self)->Rollback();
-        return PyRef::Borrow(Py_None);
+        GetOpenConnection(self)->WithPgConnection([](TPgSQLConnection& connection) {
+            auto& transaction = connection.GetInternalTransaction();
+            if (transaction.GetInTransaction()) (transaction.*End)();
+        });
     });
 }
 
@@ -239,34 +201,28 @@ PyObject* ClearTypeCast(PyObject* self, PyObject*) {
 
 // Attributes. They read None once the connection is closed.
 
-template <class F> PyObject* ReadOpen(PyObject* self, F&& read) {
-    if (const auto& connection = Of(self).Native) return read(*connection);
+template <auto Get> PyObject* ReadOpen(PyObject* self, void*) {
+    if (const auto& connection = Of(self).Native) return Get(*connection);
     return PyRef::Borrow(Py_None).Release();
 }
 
 using Native = TPythonPostgreSQLConnection;
-
-PyObject* GetAutocommit(PyObject* self, void*) {
-    return ReadOpen(self, [](const Native& connection) { return PyBool_FromLong(connection.GetAutocommit()); });
-}
+PyObject* GetAutocommit(const Native& connection) { return PyBool_FromLong(connection.PgConnection()->AutoCommit); }
+PyObject* GetId(const Native& connection) { return PyLong_FromVoidPtr(connection.PgConnection().get()); }
+PyObject* GetPooled(const Native& connection) { return PyBool_FromLong(connection.Pooled); }
+PyObject* GetPoolId(const Native& connection) { return PyLong_FromLong(connection.PoolId); }
 
 int SetAutocommit(PyObject* self, PyObject* value, void*) {
     return Guard([&] {
         const auto connection = GetOpenConnection(self);
         if (!value || !PyBool_Check(value)) RaiseMisuse("invalid param type");
-        connection->SetAutocommit(value == Py_True);
+        connection->WithPgConnection([autocommit = value == Py_True](TPgSQLConnection& connection) {
+            auto& transaction = connection.GetInternalTransaction();
+            if (autocommit && !connection.AutoCommit && transaction.GetInTransaction()) transaction.Commit();
+            connection.AutoCommit = autocommit;
+        });
         return 0;
     });
-}
-
-PyObject* GetId(PyObject* self, void*) {
-    return ReadOpen(self, [](const Native& connection) { return PyLong_FromVoidPtr(connection.PgConnection().get()); });
-}
-PyObject* GetPooled(PyObject* self, void*) {
-    return ReadOpen(self, [](const Native& connection) { return PyBool_FromLong(connection.Pooled); });
-}
-PyObject* GetPoolId(PyObject* self, void*) {
-    return ReadOpen(self, [](const Native& connection) { return PyLong_FromLong(connection.PoolId); });
 }
 
 PyObject* GetException(PyObject*, void* name) {
@@ -278,14 +234,13 @@ constexpr PyGetSetDef ExceptionAttribute(const char* name) {
 }
 
 PyGetSetDef attributes[] = {
-    {"autocommit", GetAutocommit, SetAutocommit,
+    {"autocommit", ReadOpen<GetAutocommit>, SetAutocommit,
      "True (the default): each statement is a transaction of its own. False: the first\r\n"
      "statement begins a transaction, which lasts until `commit()` or `rollback()`. Setting\r\n"
-     "it to True commits the open transaction.",
-     nullptr},
-    {"id", GetId, nullptr, "A number that no other open session of the process has. A session from a pool keeps it.", nullptr},
-    {"pooled", GetPooled, nullptr, "Whether the session has come from a pool, where it was open already.", nullptr},
-    {"pool_id", GetPoolId, nullptr, "The number of the pool that the connection belongs to.", nullptr},
+     "it to True commits the open transaction."},
+    {"id", ReadOpen<GetId>, nullptr, "A number that no other open session of the process has. A session from a pool keeps it."},
+    {"pooled", ReadOpen<GetPooled>, nullptr, "Whether the session has come from a pool, where it was open already."},
+    {"pool_id", ReadOpen<GetPoolId>, nullptr, "The number of the pool that the connection belongs to."},
     ExceptionAttribute("Warning"),
     ExceptionAttribute("Error"),
     ExceptionAttribute("InterfaceError"),
@@ -310,13 +265,13 @@ PyMethodDef methods[] = {
      "\r\n"
      "The connection becomes unusable: any later operation raises `InterfaceError`, also one\r\n"
      "of its cursors. What was not committed is rolled back."},
-    {"cursor", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(NewCursor)), METH_VARARGS | METH_KEYWORDS,
-     "cursor($self, /, name=None)\n--\n\n"
-     "Makes a cursor, which runs statements. One with a name runs only one."},
-    {"commit", Commit, METH_NOARGS,
+    FunctionOf("cursor", NewCursor,
+               "cursor($self, /, name=None)\n--\n\n"
+               "Makes a cursor, which runs statements. One with a name runs only one."),
+    {"commit", EndTransaction<&TPgSQLTransaction::Commit>, METH_NOARGS,
      "commit($self, /)\n--\n\n"
      "Commits the open transaction, if there is one."},
-    {"rollback", Rollback, METH_NOARGS,
+    {"rollback", EndTransaction<&TPgSQLTransaction::Rollback>, METH_NOARGS,
      "rollback($self, /)\n--\n\n"
      "Undoes the open transaction, if there is one."},
     {"addtypecast", AddTypeCast, METH_VARARGS,
