@@ -329,21 +329,16 @@ PyObject* GetConnection(PyObject* self, void*) {
     return PyRef::Borrow(Of(self).Connection ? Of(self).Connection : Py_None).Release();
 }
 
-PyObject* GetRowNumber(PyObject* self, void*) {
+// None before the first execution, and once the cursor is closed.
+template <auto Number> PyObject* GetNumber(PyObject* self, void*) {
     const auto& cursor = Of(self).Native;
     if (!cursor || cursor->State == psNew) return PyRef::Borrow(Py_None).Release();
-    return PyLong_FromLongLong(cursor->RowNumber);
+    return PyLong_FromLongLong((*cursor).*Number);
 }
 
 PyObject* GetRowCount(PyObject* self, void*) {
     const auto& cursor = Of(self).Native;
     return PyLong_FromLongLong(cursor ? cursor->RowCount : -1);
-}
-
-PyObject* GetLastRowId(PyObject* self, void*) {
-    const auto& cursor = Of(self).Native;
-    if (!cursor || cursor->State == psNew) return PyRef::Borrow(Py_None).Release();
-    return PyLong_FromLongLong(cursor->LastRowId);
 }
 
 struct RowTypeName {
@@ -373,28 +368,22 @@ int SetRowType(PyObject* self, PyObject* value, void*) {
 
 PyGetSetDef attributes[] = {{"description", GetDescription, nullptr,
                              "A read-only attribute that describes the columns in the rowset of the last\r\n"
-                             "statement, a sequence of `description` objects. `None` when it returns no rows.",
-                             nullptr},
+                             "statement, a sequence of `description` objects. `None` when it returns no rows."},
                             {"connection", GetConnection, nullptr,
                              "A read-only attribute that specifies the `connection` object\r\n"
-                             "to which the cursor belongs.",
-                             nullptr},
-                            {"rownumber", GetRowNumber, nullptr,
+                             "to which the cursor belongs."},
+                            {"rownumber", GetNumber<&TPythonPostgreSQLCursor::RowNumber>, nullptr,
                              "A read-only attribute that specifies the current 0-based index of the cursor\r\n"
-                             "in the rowset. The next fetch operation returns the row with this index.",
-                             nullptr},
+                             "in the rowset. The next fetch operation returns the row with this index."},
                             {"rowcount", GetRowCount, nullptr,
                              "A read-only attribute that specifies the number of rows that the last\r\n"
-                             "statement returned or affected.",
-                             nullptr},
-                            {"lastrowid", GetLastRowId, nullptr,
+                             "statement returned or affected."},
+                            {"lastrowid", GetNumber<&TPythonPostgreSQLCursor::LastRowId>, nullptr,
                              "This read-only attribute is provided for compatibility with DB API 2.0.\r\n"
-                             "It holds the OID of the last inserted row, when it has one.",
-                             nullptr},
+                             "It holds the OID of the last inserted row, when it has one."},
                             {"rowtype", GetRowType, SetRowType,
                              "A read/write attribute that specifies the type of rows fetched with\r\n"
-                             "the `fetch*()` methods: `tuple`, `list`, or `dict`.",
-                             nullptr},
+                             "the `fetch*()` methods: `tuple`, `list`, or `dict`."},
                             {}};
 
 PyMemberDef members[] = {{"arraysize", T_INT, offsetof(CursorObject, ArraySize), 0,
