@@ -90,28 +90,22 @@ LocalTime ParseTicks(PyObject* args) {
     return time;
 }
 
-PyObject* DateFromTicks(PyObject*, PyObject* args) {
-    return Guard([&] {
-        const LocalTime time = ParseTicks(args);
-        return Check(DateTimeCAPI->Date_FromDate(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, DateTimeCAPI->DateType));
-    });
+template <auto Make> PyObject* FromTicks(PyObject*, PyObject* args) {
+    return Guard([&] { return Make(ParseTicks(args)); });
 }
 
-PyObject* TimeFromTicks(PyObject*, PyObject* args) {
-    return Guard([&] {
-        const LocalTime time = ParseTicks(args);
-        return Check(DateTimeCAPI->Time_FromTime(time.tm_hour, time.tm_min, time.tm_sec, time.Microseconds, Py_None,
-                                                 DateTimeCAPI->TimeType));
-    });
+PyObject* DateOf(const LocalTime& time) {
+    return DateTimeCAPI->Date_FromDate(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, DateTimeCAPI->DateType);
 }
 
-PyObject* TimestampFromTicks(PyObject*, PyObject* args) {
-    return Guard([&] {
-        const LocalTime time = ParseTicks(args);
-        return Check(DateTimeCAPI->DateTime_FromDateAndTime(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, time.tm_hour,
-                                                            time.tm_min, time.tm_sec, time.Microseconds, Py_None,
-                                                            DateTimeCAPI->DateTimeType));
-    });
+PyObject* TimeOf(const LocalTime& time) {
+    return DateTimeCAPI->Time_FromTime(time.tm_hour, time.tm_min, time.tm_sec, time.Microseconds, Py_None,
+                                       DateTimeCAPI->TimeType);
+}
+
+PyObject* TimestampOf(const LocalTime& time) {
+    return DateTimeCAPI->DateTime_FromDateAndTime(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, time.tm_hour, time.tm_min,
+                                                  time.tm_sec, time.Microseconds, Py_None, DateTimeCAPI->DateTimeType);
 }
 
 PyObject* Binary(PyObject*, PyObject* args) { return Create<BinaryType>(nullptr, args, nullptr); }
@@ -120,9 +114,9 @@ PyMethodDef functions[] = {FunctionOf("connect", Create<ConnectionType>, ModuleD
                            {"Date", Date, METH_VARARGS, ModuleDocs::Date},
                            {"Time", Time, METH_VARARGS, ModuleDocs::Time},
                            {"Timestamp", Timestamp, METH_VARARGS, ModuleDocs::Timestamp},
-                           {"DateFromTicks", DateFromTicks, METH_VARARGS, ModuleDocs::DateFromTicks},
-                           {"TimeFromTicks", TimeFromTicks, METH_VARARGS, ModuleDocs::TimeFromTicks},
-                           {"TimestampFromTicks", TimestampFromTicks, METH_VARARGS, ModuleDocs::TimestampFromTicks},
+                           {"DateFromTicks", FromTicks<DateOf>, METH_VARARGS, ModuleDocs::DateFromTicks},
+                           {"TimeFromTicks", FromTicks<TimeOf>, METH_VARARGS, ModuleDocs::TimeFromTicks},
+                           {"TimestampFromTicks", FromTicks<TimestampOf>, METH_VARARGS, ModuleDocs::TimestampFromTicks},
                            {"Binary", Binary, METH_VARARGS, ModuleDocs::Binary},
                            {}};
 
