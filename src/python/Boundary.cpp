@@ -15,7 +15,7 @@ namespace {
 
 }  // namespace
 
-void SetPythonError(DbErrorClass type) noexcept {
+void SetPythonError(const char* type) noexcept {
     try {
         throw;
     } catch (const PythonError&) {

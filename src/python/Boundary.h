@@ -12,7 +12,7 @@
 // Everything that C++ code and the interpreter need to meet: exceptions, the interpreter lock, texts.
 
 // Turns the exception being handled into the interpreter's error. Only for Guard.
-void SetPythonError(DbErrorClass type) noexcept;
+void SetPythonError(const char* type) noexcept;
 
 // The one place where C++ exceptions end. Every function that the interpreter calls is written as
 //
@@ -20,7 +20,7 @@ void SetPythonError(DbErrorClass type) noexcept;
 //
 // and raises by throwing; a failure of the driver itself becomes an exception of the class `type`.
 // `function` returns a PyRef, a PyObject* (a new reference), nothing for None, or a number that is -1 on failure.
-template <class F> auto Guard(DbErrorClass type, F&& function) noexcept {
+template <class F> auto Guard(const char* type, F&& function) noexcept {
     using Result = std::invoke_result_t<F>;
     try {
         if constexpr (std::is_void_v<Result>) {

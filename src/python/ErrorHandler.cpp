@@ -122,10 +122,10 @@ void TPythonErrorType::AddExceptions(PyObject* module) {
 
 PyObject* TPythonErrorType::Find(std::string_view name) { return registry.at(name); }
 
-void SetDbException(DbErrorClass type, const std::exception& failure) {
+void SetDbException(const char* type, const std::exception& failure) {
     const auto* error = dynamic_cast<const EPgError*>(&failure);
     const bool isConstraint = error && error->ErrorCode.starts_with("23");
-    PyObject* const found = TPythonErrorType::Find(isConstraint ? "PgIntegrityError" : type.Name);
+    PyObject* const found = TPythonErrorType::Find(isConstraint ? "PgIntegrityError" : type);
     try {
         PyErr_SetObject(found, CreateErrorValue(found, failure).Get());
     } catch (const PythonError&) {

@@ -7,23 +7,20 @@
 #include "python/PyRef.h"
 #include "runtime/Error.h"
 
-// The exception classes that the driver raises: those of the module, and ImportError.
-struct DbErrorClass {
-    const char* Name;
-};
-inline constexpr DbErrorClass InterfaceError{"InterfaceError"};
-inline constexpr DbErrorClass OperationalError{"PgOperationalError"};
-inline constexpr DbErrorClass ProgrammingError{"ProgrammingError"};
-inline constexpr DbErrorClass NotSupportedError{"NotSupportedError"};
-inline constexpr DbErrorClass ImportError{"ImportError"};
+// The exception classes that the driver raises, by their names: those of the module, and ImportError.
+inline constexpr const char* InterfaceError = "InterfaceError";
+inline constexpr const char* OperationalError = "PgOperationalError";
+inline constexpr const char* ProgrammingError = "ProgrammingError";
+inline constexpr const char* NotSupportedError = "NotSupportedError";
+inline constexpr const char* ImportError = "ImportError";
 
 // Makes Guard raise a DB-API exception of that class.
 //
 //     throw DbApiError(InterfaceError, "connection is closed");
 class DbApiError : public Exception {
 public:
-    DbApiError(DbErrorClass type, const std::string& message) : Exception(message), Class(type) {}
-    DbErrorClass Class;
+    DbApiError(const char* type, const std::string& message) : Exception(message), Class(type) {}
+    const char* Class;
 };
 
 // For what a program does wrong.
@@ -44,4 +41,4 @@ PyObject* Find(std::string_view name);  // borrowed
 inline constexpr const char* TextErrors = "postgresql.text";
 
 // Sets the interpreter's error and returns. What a server has told becomes attributes of the exception.
-void SetDbException(DbErrorClass type, const std::exception& failure);
+void SetDbException(const char* type, const std::exception& failure);
