@@ -36,14 +36,12 @@ TSQLTimeStamp ReadTime(PyObject* value) {
                            PyDateTime_TIME_GET_SECOND(value), PyDateTime_TIME_GET_MICROSECOND(value)});
 }
 
-// For a zone that hours and minutes alone cannot name. The fraction moves the clock: the server knows whole seconds.
-template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zoneSeconds, int zoneFraction) {
+template <class T> Variant NewMoment(std::int32_t days, std::int64_t ticks, std::optional<std::int32_t> zoneSeconds) {
     auto moment = New<T>();
-    const auto [days, ticks] = SplitTicks(EncodePgTime(FieldsOf(stamp)) - zoneFraction);
-    moment->SetTo(stamp.Year != 0 ? EncodePgDate(FieldsOf(stamp)) + days : 0, ticks);
-    moment->HasTimeZone = true;
-    moment->TimeZoneOffset = static_cast<std::int32_t>(zoneSeconds);
-    return Variant(Ref<TSharedObject>(std::move(moment)));
+    moment->SetTo(days, ticks);
+    moment->HasTimeZone = zoneSeconds.has_value();
+    moment->TimeZoneOffset = zoneSeconds.value_or(0);
+    return moment;
 }
 
 bool HasZone(PyObject* value) { return reinterpret_cast<_PyDateTime_BaseTZInfo*>(value)->hastzinfo != 0; }
@@ -66,11 +64,16 @@ Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     if (seconds < -86'400 || seconds >= 86'400 || (seconds == -86'400 && fraction == 0)) {
         RaisePython(PyExc_ValueError, "utcoffset() must return less than a day");
     }
-    if (fraction != 0 || seconds % 60 != 0 || (seconds < 0 && seconds > -3600)) {
-        return stamp.Year != 0 ? NewMoment<TPgTimeStamp>(stamp, seconds, fraction) : NewMoment<TPgTime>(stamp, seconds, fraction);
+    const auto zone = static_cast<std::int32_t>(seconds);
+    if (fraction != 0 || zone % 60 != 0 || (zone < 0 && zone > -3600)) {
+        // Hours and minutes alone cannot name it. The fraction moves the clock: the server knows whole seconds.
+        const DateTimeFields fields = FieldsOf(stamp);
+        const auto [days, ticks] = SplitTicks(EncodePgTime(fields) - fraction);
+        if (stamp.Year == 0) return NewMoment<TPgTime>(0, ticks, zone);
+        return NewMoment<TPgTimeStamp>(EncodePgDate(fields) + days, ticks, zone);
     }
-    const std::int64_t minutes = seconds / 60;
-    return TSQLTimeStampOffset{stamp, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(std::abs(minutes % 60))};
+    return TSQLTimeStampOffset{stamp, static_cast<std::int16_t>(zone / 3600),
+                               static_cast<std::int16_t>(std::abs(zone / 60 % 60))};
 }
 
 // An object of a subclass can stand for a missing moment, as in pandas. Such an object does not equal itself.
@@ -113,32 +116,16 @@ TPythonType KindOf(const Variant& value) {
 
 template <class T> Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& settings) {
     const auto parsed = ReadTimeLiteral(text, type, settings);
-    auto moment = New<T>();
-    moment->SetTo(parsed.Days, parsed.Ticks);
-    moment->HasTimeZone = parsed.ZoneSeconds.has_value();
-    moment->TimeZoneOffset = parsed.ZoneSeconds.value_or(0);
-    return moment;
+    return NewMoment<T>(parsed.Days, parsed.Ticks, parsed.ZoneSeconds);
 }
 
 // What the text means as a constant in a statement of the session.
 Variant ReadDeclared(const InputSize& size, std::string_view text, const CodecSettings& settings) {
-    switch (size.Type) {
-        case ptLong:
-            return ReadText(text, dtInt64, settings);
-        case ptFloat:
-            return ReadText(text, dtFloat, settings);
-        case ptBool:
-            return ReadText(text, dtBoolean, settings);
-        case ptTime:
-            return ReadMoment<TPgTime>(text, dtPgTime, settings);
-        case ptDateTime:
-            return ReadMoment<TPgTimeStamp>(text, dtPgTimeStamp, settings);
-        default: {
-            const TDataType type = size.Type == ptDate ? dtPgDate : size.DataType;
-            const Variant value = ReadText(text, type, settings);
-            return type == dtPgNumeric ? value : value.Get<Ref<TSharedObject>>()->As<TVkSharedObject>()->GetServerText();
-        }
-    }
+    if (size.Type == ptTime) return ReadMoment<TPgTime>(text, dtPgTime, settings);
+    if (size.Type == ptDateTime) return ReadMoment<TPgTimeStamp>(text, dtPgTimeStamp, settings);
+    const Variant value = ReadText(text, size.Type == ptDate ? dtPgDate : size.DataType, settings);
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    return object && size.DataType != dtPgNumeric ? object->As<TVkSharedObject>()->GetServerText() : value;
 }
 
 std::int64_t ToWholeNumber(const Variant& value) {
@@ -226,7 +213,6 @@ constexpr Substitute substitutes[] = {
 class ParamBinding {
 public:
     ParamBinding(std::span<const std::string> names, const std::optional<InputSizes>& sizes) : names_(names), sizes_(sizes) {
-        values_.Rows = 0;
         values_.Params.resize(names_.size());
         if (sizes_) CheckInputSizes(*sizes_, names_.size());
     }
@@ -385,10 +371,11 @@ InputSizes ReadInputSizes(PyObject* tuple) {
             case ptNone:
                 return sizes.Params.push_back({ptUnknown});
             case ptLong:
-                return sizes.Params.push_back({ptUnicode});
+                return sizes.Params.push_back({ptUnicode, dtString});
             case ptType: {
                 auto* type = reinterpret_cast<PyTypeObject*>(size);
-                return sizes.Params.push_back({ClassifyPythonTypeObject(type), FindValueDataType(type)});
+                const TPythonType kind = ClassifyPythonTypeObject(type);
+                return sizes.Params.push_back({kind, kind == ptSpecific ? FindValueDataType(type) : PythonTypeToDataType(kind)});
             }
             default:
                 return sizes.Params.push_back({ptUnknown, dtUnknown, false});
@@ -410,8 +397,7 @@ Variant ConvertTo(const InputSizes& sizes, std::size_t param, Variant value) {
     const TPythonType wanted = size.Type == ptBinary ? ptBytes : size.Type, kind = KindOf(value);
     if (kind == wanted && kind != ptSpecific) return value;
     if (wanted == ptBytes && kind == ptUnicode) return ToBytes(AsBytes(value.ToText()));
-    const bool isKnown = PythonTypeToDataType(wanted) != dtUnknown || size.DataType != dtUnknown;
-    const bool isConvertible = kind == ptBytes ? wanted == ptUnicode : isKnown && wanted != ptBytes;
+    const bool isConvertible = kind == ptBytes ? wanted == ptUnicode : size.DataType != dtUnknown && wanted != ptBytes;
     if (!isConvertible) throw Exception("invalid param type");
     try {
         return ConvertByText(size, kind, value, sizes.Settings);

@@ -13,7 +13,7 @@
 // What setinputsizes() says of one parameter.
 struct InputSize {
     TPythonType Type;                // ptUnknown: nothing
-    TDataType DataType = dtUnknown;  // of the module's own types
+    TDataType DataType = dtUnknown;  // how such values are stored
     bool IsValid = true;             // else the next execution complains
 };
 struct InputSizes {
@@ -26,7 +26,7 @@ void CheckInputSizes(const InputSizes& sizes, std::size_t count);  // raises whe
 
 // The values of one execution, taken from Python objects: for each parameter one value a row.
 struct ParamValues {
-    Py_ssize_t Rows = 1;
+    Py_ssize_t Rows = 0;
     std::vector<std::vector<Variant>> Params;
 };
 
