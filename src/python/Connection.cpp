@@ -57,6 +57,7 @@ void TPythonPostgreSQLConnection::CheckOpen() const {
 }
 
 void TPythonPostgreSQLConnection::Close() {
+    while (!Cursors.empty()) CloseCursor(**Cursors.begin());
     if (connection_->IsInherited()) return;
     std::unique_lock atTheEnd(connection_->Mutex, std::defer_lock);
     if (IsInterpreterEnding() && !atTheEnd.try_lock()) return;  // the session of a thread that has ended goes with the process
@@ -76,12 +77,6 @@ bool TPythonPostgreSQLConnection::IsConnected() const {
 namespace {
 
 ConnectionObject& Of(PyObject* self) { return *reinterpret_cast<ConnectionObject*>(self); }
-
-// What is left to do when nobody can reach the connection any more.
-void Close(std::shared_ptr<TPythonPostgreSQLConnection> connection) {
-    while (!connection->Cursors.empty()) CloseCursor(**connection->Cursors.begin());
-    connection->Close();
-}
 
 PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
     return Guard([&] {
@@ -129,17 +124,17 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         whole.Append(text.empty() || pairs.empty() ? "" : ";").Append(JoinConnectionString(pairs));
         SetMember(Of(self).ConnectString, NewText(whole));
         const auto old = std::exchange(Of(self).Native, connection);
-        if (old) Close(old);
+        if (old) old->Close();
         return 0;
     });
 }
 
 void Dealloc(PyObject* self) {
-    if (auto connection = std::exchange(Of(self).Native, nullptr)) {
+    if (const auto connection = std::exchange(Of(self).Native, nullptr)) {
         PyObject *type, *value, *traceback;  // of an error that travels meanwhile
         PyErr_Fetch(&type, &value, &traceback);
         Guard([&] {
-            Close(std::move(connection));
+            connection->Close();
             return 0;
         });
         if (PyErr_Occurred() && PyErr_ExceptionMatches(PyExc_KeyboardInterrupt)) PyErr_SetInterrupt();  // for the program
@@ -159,10 +154,10 @@ PyObject* Repr(PyObject* self) {
     });
 }
 
-PyObject* CloseMethod(PyObject* self, PyObject*) {
+PyObject* Close(PyObject* self, PyObject*) {
     return Guard([&] {
         GetOpenConnection(self);
-        Close(std::exchange(Of(self).Native, nullptr));
+        std::exchange(Of(self).Native, nullptr)->Close();
     });
 }
 
@@ -259,7 +254,7 @@ PyMemberDef members[] = {{"connectstring", T_OBJECT, offsetof(ConnectionObject, 
                          {}};
 
 PyMethodDef methods[] = {
-    {"close", CloseMethod, METH_NOARGS,
+    {"close", Close, METH_NOARGS,
      "close($self, /)\n--\n\n"
      "Closes the connection.\r\n"
      "\r\n"

@@ -26,7 +26,7 @@ public:
     EarlyRows::Demand Demand;
     std::unordered_set<CursorObject*> Cursors;  // the open ones; each of them keeps this connection alive
 
-    void Close();              // undoes what was not committed
+    void Close();              // with its cursors; undoes what was not committed. For when nobody can reach it any more
     bool IsConnected() const;  // false when the session is lost, as far as that can be seen without waiting
 
     // Runs `work(connection)` or `work(connection, unlocked)` without the interpreter lock.
