@@ -111,6 +111,7 @@ TPythonType KindOf(const Variant& value) {
     if (const auto* stamp = value.Get<TSQLTimeStamp>()) return stamp->Month != 0 ? ptDateTime : ptTime;
     if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Month != 0 ? ptDateTime : ptTime;
     const auto& object = *value.Get<Ref<TSharedObject>>();
+    if (object.As<TPgDate>()) return ptDate;
     return object.As<TPgTimeStamp>() ? ptDateTime : object.As<TPgTime>() ? ptTime : ptSpecific;
 }
 
