@@ -15,16 +15,16 @@ namespace {
 
 }  // namespace
 
-void SetPythonError(DbErrorClass type) noexcept {
+void SetPythonError(const char* type) noexcept {
     try {
         throw;
     } catch (const PythonError&) {
     } catch (const DbApiError& failure) {
-        SetDbError(failure.Class.Name, failure.what());
+        SetDbException(failure.Class, failure);
     } catch (const std::bad_alloc&) {
         PyErr_NoMemory();
     } catch (const std::exception& failure) {
-        if (PyErr_CheckSignals() == 0) SetDbException(type.Name, failure);  // else it was ended by Ctrl-C
+        if (PyErr_CheckSignals() == 0) SetDbException(type, failure);  // else it was ended by Ctrl-C
     } catch (const abi::__forced_unwind&) {
         SleepUntilExit();
     }
@@ -79,6 +79,13 @@ std::string PyObjectToString(PyObject* value) {
 
 PyRef NewText(std::string_view utf8) {
     return Check(PyUnicode_DecodeUTF8(utf8.data(), static_cast<Py_ssize_t>(utf8.size()), TextErrors));
+}
+
+int ToInt(PyObject* number) {
+    int isTooLarge = 0;
+    const long value = PyLong_AsLongAndOverflow(number, &isTooLarge);
+    if (value == -1 && PyErr_Occurred()) throw PythonError{};
+    return std::in_range<int>(value) ? static_cast<int>(value) : -1;
 }
 
 Py_ssize_t CountArguments(PyObject* args, PyObject* keywords) {

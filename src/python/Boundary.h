@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -11,18 +12,21 @@
 // Everything that C++ code and the interpreter need to meet: exceptions, the interpreter lock, texts.
 
 // Turns the exception being handled into the interpreter's error. Only for Guard.
-void SetPythonError(DbErrorClass type) noexcept;
+void SetPythonError(const char* type) noexcept;
 
 // The one place where C++ exceptions end. Every function that the interpreter calls is written as
 //
 //     return Guard([&] { ... });
 //
 // and raises by throwing; a failure of the driver itself becomes an exception of the class `type`.
-// `function` returns a PyRef, a PyObject* (a new reference), or a number that is -1 on failure.
-template <class F> auto Guard(DbErrorClass type, F&& function) noexcept {
+// `function` returns a PyRef, a PyObject* (a new reference), nothing for None, or a number that is -1 on failure.
+template <class F> auto Guard(const char* type, F&& function) noexcept {
     using Result = std::invoke_result_t<F>;
     try {
-        if constexpr (std::is_same_v<Result, PyRef>) {
+        if constexpr (std::is_void_v<Result>) {
+            function();
+            return PyRef::Borrow(Py_None).Release();
+        } else if constexpr (std::is_same_v<Result, PyRef>) {
             return function().Release();
         } else {
             return function();
@@ -41,20 +45,6 @@ template <class F> auto Guard(F&& function) noexcept { return Guard(OperationalE
 
 // For the interpreter's own exceptions: IndexError and the like.
 [[noreturn]] void RaisePython(PyObject* type, const char* message);
-
-// Keeps a pending error from being lost or mistaken in code that may run while the error travels, such as tp_dealloc.
-class SavedPythonError {
-public:
-    SavedPythonError() { PyErr_Fetch(&type_, &value_, &traceback_); }
-    ~SavedPythonError() { PyErr_Restore(type_, value_, traceback_); }
-    SavedPythonError(const SavedPythonError&) = delete;
-    SavedPythonError& operator=(const SavedPythonError&) = delete;
-
-private:
-    PyObject* type_;
-    PyObject* value_;
-    PyObject* traceback_;
-};
 
 // Gives the interpreter lock back for as long as this object lives. No PyObject may be touched meanwhile.
 class WithoutPython {
@@ -113,5 +103,19 @@ std::string_view GetBytes(PyObject* bytes);
 std::string PyObjectToString(PyObject* value);
 PyRef NewText(std::string_view utf8);
 
+// Numbers and arguments
+
+// The value of an int, or -1 for one that does not fit.
+int ToInt(PyObject* number);
+
 // Positional and keyword arguments together; either may be missing.
 Py_ssize_t CountArguments(PyObject* args, PyObject* keywords);
+
+// Reads them as the format says: "i|s" is an int, and maybe a text. This may run any Python code.
+template <class... T> void ReadArguments(PyObject* args, const char* format, T*... values) {
+    if (!PyArg_ParseTuple(args, format, values...)) throw PythonError{};
+}
+template <class... T> void ReadArguments(PyObject* args, PyObject* keywords, const char* format,
+                                         std::array<const char*, sizeof...(T) + 1> names, T*... values) {
+    if (!PyArg_ParseTupleAndKeywords(args, keywords, format, const_cast<char**>(names.data()), values...)) throw PythonError{};
+}

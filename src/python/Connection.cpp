@@ -35,24 +35,16 @@ std::shared_ptr<TPgSQLConnection> Connect(const PythonSettings& settings) {
 }  // namespace
 
 TPythonPostgreSQLConnection::TPythonPostgreSQLConnection(const PythonSettings& settings) : PoolId(settings.PoolId) {
-    if (!settings.DisablePooling) pool_ = FindSessionPool(settings);
-}
-
-void TPythonPostgreSQLConnection::Open(const PythonSettings& settings) {
-    if (pool_) lease_ = pool_->TakeAtOnce();
+    const auto pool = FindSessionPool(settings);
+    if (pool) lease_ = pool->TakeAtOnce();
     if (!lease_) {
-        RunInterruptible([&](Interruptible&) {
-            const TimeLimit limit(AfterSeconds(settings.Timeout));
-            if (pool_) lease_ = pool_->Take();
-            if (!lease_.Connection) connection_ = Connect(settings);
-        });
+        const Interruptible interruptible;
+        const TimeLimit limit(AfterSeconds(settings.Timeout));
+        if (pool) lease_ = pool->Take();
+        Pooled = lease_.Connection != nullptr;
+        if (!Pooled) lease_.Connection = Connect(settings);
     }
-    Pooled = lease_.Connection != nullptr;
-    if (Pooled) {
-        connection_ = lease_.Connection;
-    } else if (pool_) {
-        lease_.Connection = connection_;
-    }
+    connection_ = lease_.Connection;
     connection_->AutoCommit = settings.Autocommit;
 }
 
@@ -61,19 +53,18 @@ void TPythonPostgreSQLConnection::CheckOwner() const {
 }
 
 void TPythonPostgreSQLConnection::CheckOpen() const {
-    if (isClosed_) throw DbApiError(InterfaceError, "connection is closed");
+    if (!lease_.Connection) throw DbApiError(InterfaceError, "connection is closed");
 }
 
 void TPythonPostgreSQLConnection::Close() {
+    while (!Cursors.empty()) CloseCursor(**Cursors.begin());
     if (connection_->IsInherited()) return;
     std::unique_lock atTheEnd(connection_->Mutex, std::defer_lock);
     if (IsInterpreterEnding() && !atTheEnd.try_lock()) return;  // the session of a thread that has ended goes with the process
-    RunInterruptible([this](Interruptible& interruptible) {
-        const auto lock = interruptible.TakeConnection(*connection_);
-        CheckOpen();
-        isClosed_ = true;
-        if (!lease_.GiveBack()) connection_->Disconnect();
-    });
+    Interruptible interruptible;
+    const auto lock = interruptible.TakeConnection(*connection_);
+    CheckOpen();
+    if (!std::exchange(lease_, {}).GiveBack()) connection_->Disconnect();
 }
 
 bool TPythonPostgreSQLConnection::IsConnected() const {
@@ -81,39 +72,11 @@ bool TPythonPostgreSQLConnection::IsConnected() const {
     return !lock || connection_->LooksOpen();
 }
 
-void TPythonPostgreSQLConnection::Commit() {
-    WithPgConnection([](TPgSQLConnection& connection) {
-        auto& transaction = connection.GetInternalTransaction();
-        if (transaction.GetInTransaction()) transaction.Commit();
-    });
-}
-
-void TPythonPostgreSQLConnection::Rollback() {
-    WithPgConnection([](TPgSQLConnection& connection) {
-        auto& transaction = connection.GetInternalTransaction();
-        if (transaction.GetInTransaction()) transaction.Rollback();
-    });
-}
-
-void TPythonPostgreSQLConnection::SetAutocommit(bool autocommit) {
-    WithPgConnection([autocommit](TPgSQLConnection& connection) {
-        auto& transaction = connection.GetInternalTransaction();
-        if (autocommit && !connection.AutoCommit && transaction.GetInTransaction()) transaction.Commit();
-        connection.AutoCommit = autocommit;
-    });
-}
-
 // The Python object
 
 namespace {
 
 ConnectionObject& Of(PyObject* self) { return *reinterpret_cast<ConnectionObject*>(self); }
-
-// What is left to do when nobody can reach the connection any more.
-void Close(std::shared_ptr<TPythonPostgreSQLConnection> connection) {
-    while (!connection->Cursors.empty()) CloseCursor(**connection->Cursors.begin());
-    connection->Close();
-}
 
 PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
     return Guard([&] {
@@ -138,7 +101,7 @@ ConnectionPairs ReadKeywords(PyObject* keywords) {
 std::pair<std::string_view, ConnectionPairs> ReadParameters(PyObject* args, PyObject* keywords) {
     try {
         const char* text = nullptr;
-        if (!PyArg_ParseTuple(args, "|z", &text)) throw PythonError{};
+        ReadArguments(args, "|z", &text);
         auto pairs = ReadKeywords(keywords);
         if (!text && pairs.empty()) RaiseMisuse("no arguments specified");
         return {text ? text : "", std::move(pairs)};
@@ -157,27 +120,25 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);
         settings.PreparedPassword = PreparePassword(settings.Password);
         const auto connection = std::make_shared<TPythonPostgreSQLConnection>(settings);
-        connection->Open(settings);
         SecretText whole = text;
         whole.Append(text.empty() || pairs.empty() ? "" : ";").Append(JoinConnectionString(pairs));
         SetMember(Of(self).ConnectString, NewText(whole));
         const auto old = std::exchange(Of(self).Native, connection);
-        if (old) Close(old);
+        if (old) old->Close();
         return 0;
     });
 }
 
 void Dealloc(PyObject* self) {
-    {
-        const SavedPythonError pending;
-        if (auto connection = std::exchange(Of(self).Native, nullptr)) {
-            Guard([&] {
-                Close(std::move(connection));
-                return 0;
-            });
-            if (PyErr_Occurred() && PyErr_ExceptionMatches(PyExc_KeyboardInterrupt)) PyErr_SetInterrupt();  // for the program
-            PyErr_Clear();
-        }
+    if (const auto connection = std::exchange(Of(self).Native, nullptr)) {
+        PyObject *type, *value, *traceback;  // of an error that travels meanwhile
+        PyErr_Fetch(&type, &value, &traceback);
+        Guard([&] {
+            connection->Close();
+            return 0;
+        });
+        if (PyErr_Occurred() && PyErr_ExceptionMatches(PyExc_KeyboardInterrupt)) PyErr_SetInterrupt();  // for the program
+        PyErr_Restore(type, value, traceback);
     }
     std::destroy_at(&Of(self).Native);
     Py_XDECREF(Of(self).ConnectString);
@@ -193,86 +154,70 @@ PyObject* Repr(PyObject* self) {
     });
 }
 
-PyObject* CloseMethod(PyObject* self, PyObject*) {
+PyObject* Close(PyObject* self, PyObject*) {
     return Guard([&] {
         GetOpenConnection(self);
-        Close(std::exchange(Of(self).Native, nullptr));
-        return PyRef::Borrow(Py_None);
+        std::exchange(Of(self).Native, nullptr)->Close();
     });
 }
 
 PyObject* NewCursor(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        static const char* names[] = {"name", nullptr};
         PyObject* name = Py_None;
-        if (!PyArg_ParseTupleAndKeywords(args, keywords, "|O", const_cast<char**>(names), &name)) throw PythonError{};
+        ReadArguments(args, keywords, "|O", {"name"}, &name);
         GetOpenConnection(self);
         return Check(PyObject_CallFunctionObjArgs(reinterpret_cast<PyObject*>(&CursorType), self, name, nullptr));
     });
 }
 
-PyObject* Commit(PyObject* self, PyObject*) {
+// commit() and rollback()
+template <auto End> PyObject* EndTransaction(PyObject* self, PyObject*) {
     return Guard([&] {
-        GetOpenConnection(self)->Commit();
-        return PyRef::Borrow(Py_None);
-    });
-}
-
-PyObject* Rollback(PyObject* self, PyObject*) {
-    return Guard([&] {
-        GetOpenConnection(self)->Rollback();
-        return PyRef::Borrow(Py_None);
+        GetOpenConnection(self)->WithPgConnection([](TPgSQLConnection& connection) {
+            auto& transaction = connection.GetInternalTransaction();
+            if (transaction.GetInTransaction()) (transaction.*End)();
+        });
     });
 }
 
 PyObject* AddTypeCast(PyObject* self, PyObject* args) {
     return Guard([&] {
         const auto connection = GetOpenConnection(self);
-        const auto rules = ParseTypeCasts(args);
-        connection->WithPgConnection([&](TPgSQLConnection& connection) {
-            for (const TVkMapRule& rule : rules) connection.MapRules.AddRule(rule);
-        });
-        return PyRef::Borrow(Py_None);
+        AddTypeCasts(*connection, connection->PgConnection()->MapRules, args);
     });
 }
 
 PyObject* ClearTypeCast(PyObject* self, PyObject*) {
     return Guard([&] {
-        GetOpenConnection(self)->WithPgConnection([](TPgSQLConnection& connection) { connection.MapRules.Clear(); });
-        return PyRef::Borrow(Py_None);
+        const auto connection = GetOpenConnection(self);
+        connection->WithPgConnection([](TPgSQLConnection& session) { session.MapRules.Clear(); });
     });
 }
 
 // Attributes. They read None once the connection is closed.
 
-template <class F> PyObject* ReadOpen(PyObject* self, F&& read) {
-    if (const auto& connection = Of(self).Native) return read(*connection);
+template <auto Get> PyObject* ReadOpen(PyObject* self, void*) {
+    if (const auto& connection = Of(self).Native) return Get(*connection);
     return PyRef::Borrow(Py_None).Release();
 }
 
 using Native = TPythonPostgreSQLConnection;
-
-PyObject* GetAutocommit(PyObject* self, void*) {
-    return ReadOpen(self, [](const Native& connection) { return PyBool_FromLong(connection.GetAutocommit()); });
-}
+PyObject* GetAutocommit(const Native& connection) { return PyBool_FromLong(connection.PgConnection()->AutoCommit); }
+PyObject* GetId(const Native& connection) { return PyLong_FromVoidPtr(connection.PgConnection().get()); }
+PyObject* GetPooled(const Native& connection) { return PyBool_FromLong(connection.Pooled); }
+PyObject* GetPoolId(const Native& connection) { return PyLong_FromLong(connection.PoolId); }
 
 int SetAutocommit(PyObject* self, PyObject* value, void*) {
     return Guard([&] {
         const auto connection = GetOpenConnection(self);
         if (!value || !PyBool_Check(value)) RaiseMisuse("invalid param type");
-        connection->SetAutocommit(value == Py_True);
+        connection->WithPgConnection([autocommit = value == Py_True](TPgSQLConnection& connection) {
+            auto& transaction = connection.GetInternalTransaction();
+            if (autocommit && !connection.AutoCommit && transaction.GetInTransaction()) transaction.Commit();
+            connection.AutoCommit = autocommit;
+        });
         return 0;
     });
-}
-
-PyObject* GetId(PyObject* self, void*) {
-    return ReadOpen(self, [](const Native& connection) { return PyLong_FromVoidPtr(connection.PgConnection().get()); });
-}
-PyObject* GetPooled(PyObject* self, void*) {
-    return ReadOpen(self, [](const Native& connection) { return PyBool_FromLong(connection.Pooled); });
-}
-PyObject* GetPoolId(PyObject* self, void*) {
-    return ReadOpen(self, [](const Native& connection) { return PyLong_FromLong(connection.PoolId); });
 }
 
 PyObject* GetException(PyObject*, void* name) {
@@ -284,14 +229,13 @@ constexpr PyGetSetDef ExceptionAttribute(const char* name) {
 }
 
 PyGetSetDef attributes[] = {
-    {"autocommit", GetAutocommit, SetAutocommit,
+    {"autocommit", ReadOpen<GetAutocommit>, SetAutocommit,
      "True (the default): each statement is a transaction of its own. False: the first\r\n"
      "statement begins a transaction, which lasts until `commit()` or `rollback()`. Setting\r\n"
-     "it to True commits the open transaction.",
-     nullptr},
-    {"id", GetId, nullptr, "A number that no other open session of the process has. A session from a pool keeps it.", nullptr},
-    {"pooled", GetPooled, nullptr, "Whether the session has come from a pool, where it was open already.", nullptr},
-    {"pool_id", GetPoolId, nullptr, "The number of the pool that the connection belongs to.", nullptr},
+     "it to True commits the open transaction."},
+    {"id", ReadOpen<GetId>, nullptr, "A number that no other open session of the process has. A session from a pool keeps it."},
+    {"pooled", ReadOpen<GetPooled>, nullptr, "Whether the session has come from a pool, where it was open already."},
+    {"pool_id", ReadOpen<GetPoolId>, nullptr, "The number of the pool that the connection belongs to."},
     ExceptionAttribute("Warning"),
     ExceptionAttribute("Error"),
     ExceptionAttribute("InterfaceError"),
@@ -310,19 +254,19 @@ PyMemberDef members[] = {{"connectstring", T_OBJECT, offsetof(ConnectionObject, 
                          {}};
 
 PyMethodDef methods[] = {
-    {"close", CloseMethod, METH_NOARGS,
+    {"close", Close, METH_NOARGS,
      "close($self, /)\n--\n\n"
      "Closes the connection.\r\n"
      "\r\n"
      "The connection becomes unusable: any later operation raises `InterfaceError`, also one\r\n"
      "of its cursors. What was not committed is rolled back."},
-    {"cursor", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(NewCursor)), METH_VARARGS | METH_KEYWORDS,
-     "cursor($self, /, name=None)\n--\n\n"
-     "Makes a cursor, which runs statements. One with a name runs only one."},
-    {"commit", Commit, METH_NOARGS,
+    FunctionOf("cursor", NewCursor,
+               "cursor($self, /, name=None)\n--\n\n"
+               "Makes a cursor, which runs statements. One with a name runs only one."),
+    {"commit", EndTransaction<&TPgSQLTransaction::Commit>, METH_NOARGS,
      "commit($self, /)\n--\n\n"
      "Commits the open transaction, if there is one."},
-    {"rollback", Rollback, METH_NOARGS,
+    {"rollback", EndTransaction<&TPgSQLTransaction::Rollback>, METH_NOARGS,
      "rollback($self, /)\n--\n\n"
      "Undoes the open transaction, if there is one."},
     {"addtypecast", AddTypeCast, METH_VARARGS,
@@ -351,7 +295,30 @@ PyMethodDef methods[] = {
      "Removes all data type cast rules defined for the connection.\r\n"
      "\r\n"
      "Rules of single cursors stay."},
-    {}};
+    {},
+};
+
+constexpr HelpText doc = R"(A session with a server, opened by `postgresql.connect()`.
+
+TRANSACTIONS
+
+Each statement is committed at once, until `autocommit` is `False`. Then the next statement
+begins a transaction, and `commit()` or `rollback()` ends it. When the first statement of a
+transaction fails, none is open. When a later one does, only `rollback()` helps.
+
+THREADS
+
+Threads may share a connection; they take turns. A forked process opens its own.
+
+THE LOG OF THE SERVER
+
+It shows the program's statements with `$1` for values, the `BEGIN`, `COMMIT` and `ROLLBACK`
+around them, and sometimes a name that begins with `PRSTMT` or `ST`. A long `executemany()` may
+show lists of rows, and in a transaction a savepoint named `savepoint_bu`. A statement that is
+new to its session may bring a short question to the catalog and, in a transaction, a savepoint
+named `a trial of the driver` and a question about `extra_float_digits`. An error about types may
+stand there, too, before the driver names those of the values and the statement works. When a
+session goes back to its pool, there is a `DISCARD ALL`.)";
 
 }  // namespace
 
@@ -367,28 +334,7 @@ PyTypeObject ConnectionType = {
     .tp_dealloc = Dealloc,
     .tp_repr = Repr,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
-    .tp_doc =
-        "A session with a server, opened by `postgresql.connect()`.\r\n"
-        "\r\n"
-        "TRANSACTIONS\r\n"
-        "\r\n"
-        "Each statement is committed at once, until `autocommit` is `False`. Then the next statement\r\n"
-        "begins a transaction, and `commit()` or `rollback()` ends it. When the first statement of a\r\n"
-        "transaction fails, none is open. When a later one does, only `rollback()` helps.\r\n"
-        "\r\n"
-        "THREADS\r\n"
-        "\r\n"
-        "Threads may share a connection; they take turns. A forked process opens its own.\r\n"
-        "\r\n"
-        "THE LOG OF THE SERVER\r\n"
-        "\r\n"
-        "It shows the program's statements with `$1` for values, the `BEGIN`, `COMMIT` and `ROLLBACK`\r\n"
-        "around them, and sometimes a name that begins with `PRSTMT` or `ST`. A long `executemany()` may\r\n"
-        "show lists of rows, and in a transaction a savepoint named `savepoint_bu`. A statement that is\r\n"
-        "new to its session may bring a short question to the catalog and, in a transaction, a savepoint\r\n"
-        "named `a trial of the driver` and a question about `extra_float_digits`. An error about types may\r\n"
-        "stand there, too, before the driver names those of the values and the statement works. When a\r\n"
-        "session goes back to its pool, there is a `DISCARD ALL`.",
+    .tp_doc = doc,
     .tp_methods = methods,
     .tp_members = members,
     .tp_getset = attributes,

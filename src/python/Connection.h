@@ -19,37 +19,29 @@ struct CursorObject;
 // A connection as a Python program has it. Its members belong to the interpreter lock, the one below to its own mutex.
 class TPythonPostgreSQLConnection {
 public:
-    explicit TPythonPostgreSQLConnection(const PythonSettings& settings);
+    explicit TPythonPostgreSQLConnection(const PythonSettings& settings);  // connects, or takes a session from the pool
 
-    bool Pooled = false;
-    int PoolId = 0;
+    const int PoolId;
+    bool Pooled = true;  // until no open session is found
     EarlyRows::Demand Demand;
     std::unordered_set<CursorObject*> Cursors;  // the open ones; each of them keeps this connection alive
 
-    void Open(const PythonSettings& settings);  // connects, or takes a session from the pool
-    void Close();                               // undoes what was not committed
-
+    void Close();              // with its cursors; undoes what was not committed. For when nobody can reach it any more
     bool IsConnected() const;  // false when the session is lost, as far as that can be seen without waiting
-
-    void Commit();  // these two do nothing without a transaction
-    void Rollback();
-    bool GetAutocommit() const { return connection_->AutoCommit; }
-    void SetAutocommit(bool autocommit);
 
     // Runs `work(connection)` or `work(connection, unlocked)` without the interpreter lock.
     // Raises when the connection has been closed meanwhile.
     template <class F> auto WithPgConnection(F&& work) {
         CheckOwner();
-        return RunInterruptible([&](Interruptible& interruptible) {
-            const auto lock = interruptible.TakeConnection(*connection_);
-            CheckOpen();
-            if (connection_->IsResetting()) connection_->Connect();
-            if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
-                return work(*connection_, interruptible.Unlocked());
-            } else {
-                return work(*connection_);
-            }
-        });
+        Interruptible interruptible;
+        const auto lock = interruptible.TakeConnection(*connection_);
+        CheckOpen();
+        if (connection_->IsResetting()) connection_->Connect();
+        if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
+            return work(*connection_, interruptible.Unlocked());
+        } else {
+            return work(*connection_);
+        }
     }
 
     const std::shared_ptr<TPgSQLConnection>& PgConnection() const { return connection_; }
@@ -59,9 +51,7 @@ private:
     void CheckOpen() const;
 
     std::shared_ptr<TPgSQLConnection> connection_;
-    std::shared_ptr<SessionPool> pool_;  // nullptr: the session is not shared
-    SessionPool::Lease lease_;           // of connection_ from pool_; belongs to the mutex of that one
-    bool isClosed_ = false;              // belongs to the mutex of that one
+    SessionPool::Lease lease_;  // has connection_ until it is closed, with a pool or without; belongs to the mutex of that one
 };
 
 struct ConnectionObject {

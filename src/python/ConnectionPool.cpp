@@ -13,15 +13,10 @@
 namespace {
 
 // What a program has set for one pool. It counts for the connections that are opened afterwards.
-struct TPythonConnectionPool {
-    int MinSize = 0;
-    int MaxSize = 100;
-    int Lifetime = 0;  // milliseconds
-    bool ValidateConnections = false;
-};
+using Pool = TVkConnectionParameters;
 
 bool isEnabled = false;
-std::map<int, TPythonConnectionPool> pools{{0, {}}};  // made when somebody asks for them
+std::map<int, Pool> pools{{0, {}}};  // made when somebody asks for them
 
 // Never destroyed: threads that have not ended with the interpreter may still use it. A forked child has its own.
 TPgConnectionPoolManager* manager = nullptr;
@@ -34,13 +29,12 @@ void CloseAll() {
 }
 
 PyObject* CloseAllForWorker(PyObject*, PyObject*) {
-    {
+    return Guard([] {
         const WithoutPython unlocked;
         CloseAll();
-    }
-    return PyRef::Borrow(Py_None).Release();
+    });
 }
-PyMethodDef closeAllForWorker = {"close_all", CloseAllForWorker, METH_NOARGS, nullptr};
+PyMethodDef closeAllForWorker = {"close_all", CloseAllForWorker, METH_NOARGS};
 
 // The workers of multiprocessing leave without an end of their interpreter.
 void CloseWithWorker() {
@@ -61,15 +55,11 @@ TPgConnectionPoolManager& GetManager() {
 }  // namespace
 
 std::shared_ptr<SessionPool> FindSessionPool(const PythonSettings& settings) {
-    if (!isEnabled) return nullptr;
-    const TPythonConnectionPool& pool = pools[settings.PoolId];
+    if (!isEnabled || settings.DisablePooling) return nullptr;
     const auto parameters = std::make_shared<TPgConnectionParameters>();
+    static_cast<Pool&>(*parameters) = pools[settings.PoolId];
     parameters->PoolId = settings.PoolId;
     parameters->ConnectionString = GetConnectionStringBuilder().GetConnectionString(settings);
-    parameters->MinPoolSize = pool.MinSize;
-    parameters->MaxPoolSize = pool.MaxSize;
-    parameters->ConnectionLifeTime = pool.Lifetime;
-    parameters->Validate = pool.ValidateConnections;
     parameters->Overflow = true;
     return GetManager().FindPool(parameters);
 }
@@ -83,7 +73,7 @@ struct PoolObject {
 };
 
 PoolObject& Of(PyObject* self) { return *reinterpret_cast<PoolObject*>(self); }
-TPythonConnectionPool& PoolOf(PyObject* self) { return pools[Of(self).Id]; }
+Pool& PoolOf(PyObject* self) { return pools[Of(self).Id]; }
 
 PyRef NewEntry(int id) {
     PyRef entry = Check(ConnectionPoolType.tp_alloc(&ConnectionPoolType, 0));
@@ -109,14 +99,14 @@ const char* GetName(bool value) { return value ? "True" : "False"; }
 PyObject* ReprPool(PyObject* self) {
     const auto& pool = PoolOf(self);
     return PyUnicode_FromFormat("<connection_pool object at %p; size = %d, max_connections = %d, lifetime = %d>", self,
-                                pool.MinSize, pool.MaxSize, pool.Lifetime);
+                                pool.MinPoolSize, pool.MaxPoolSize, pool.ConnectionLifeTime);
 }
 
 PyObject* ReprPooling(PyObject* self) {
     const auto& pool = PoolOf(self);
     return PyUnicode_FromFormat(
         "<connection_pool object at %p; enabled=%s, size = %d, max_connections = %d, lifetime = %d, validate = %s>", self,
-        GetName(isEnabled), pool.MinSize, pool.MaxSize, pool.Lifetime, GetName(pool.ValidateConnections));
+        GetName(isEnabled), pool.MinPoolSize, pool.MaxPoolSize, pool.ConnectionLifeTime, GetName(pool.Validate));
 }
 
 // Attributes
@@ -125,22 +115,19 @@ void CheckType(PyObject* value, TPythonType type) {
     if (GetPythonType(value) != type) RaiseMisuse("invalid param type");
 }
 
-template <int TPythonConnectionPool::*Member> PyObject* GetNumber(PyObject* self, void*) {
-    return PyLong_FromLong(PoolOf(self).*Member);
-}
+template <int Pool::*Member> PyObject* GetNumber(PyObject* self, void*) { return PyLong_FromLong(PoolOf(self).*Member); }
 
-template <int TPythonConnectionPool::*Member> int SetNumber(PyObject* self, PyObject* value, void* complaint) {
+template <int Pool::*Member> int SetNumber(PyObject* self, PyObject* value, void* complaint) {
     return Guard([&] {
         CheckType(value, TPythonType::ptLong);
-        int isTooLarge = 0;
-        const long number = PyLong_AsLongAndOverflow(value, &isTooLarge);
-        if (isTooLarge || number < 0 || !std::in_range<int>(number)) throw Exception(static_cast<const char*>(complaint));
-        PoolOf(self).*Member = static_cast<int>(number);
+        const int number = ToInt(value);
+        if (number < 0) throw Exception(static_cast<const char*>(complaint));
+        PoolOf(self).*Member = number;
         return 0;
     });
 }
 
-PyObject* GetValidate(PyObject* self, void*) { return PyBool_FromLong(PoolOf(self).ValidateConnections); }
+PyObject* GetValidate(PyObject* self, void*) { return PyBool_FromLong(PoolOf(self).Validate); }
 PyObject* GetEnabled(PyObject*, void*) { return PyBool_FromLong(isEnabled); }
 
 int SetFlag(bool& flag, PyObject* value) {
@@ -151,30 +138,27 @@ int SetFlag(bool& flag, PyObject* value) {
     });
 }
 
-int SetValidate(PyObject* self, PyObject* value, void*) { return SetFlag(PoolOf(self).ValidateConnections, value); }
+int SetValidate(PyObject* self, PyObject* value, void*) { return SetFlag(PoolOf(self).Validate, value); }
 int SetEnabled(PyObject*, PyObject* value, void*) { return SetFlag(isEnabled, value); }
 
-template <int TPythonConnectionPool::*Member>
-constexpr PyGetSetDef NumberAttribute(const char* name, const char* doc, const char* complaint) {
+template <int Pool::*Member> constexpr PyGetSetDef NumberAttribute(const char* name, const char* doc, const char* complaint) {
     return {name, GetNumber<Member>, SetNumber<Member>, doc, const_cast<char*>(complaint)};
 }
 
-using Pool = TPythonConnectionPool;
 PyGetSetDef attributes[] = {
     {"enabled", GetEnabled, SetEnabled,
      "Whether new connections take their sessions from pools and give them back when they are\r\n"
-     "closed. The default is False.",
-     nullptr},
-    NumberAttribute<&Pool::MinSize>(
+     "closed. The default is False."},
+    NumberAttribute<&Pool::MinPoolSize>(
         "min_size", "How many idle sessions stay open, however long nobody needs them. The default is 0.", "Invalid pool size"),
-    NumberAttribute<&Pool::MaxSize>("max_size", "How many idle sessions are kept at most. The default is 100.", "Invalid value"),
-    NumberAttribute<&Pool::Lifetime>("lifetime",
-                                     "Milliseconds after which a session is not used again; 0, the default, is no limit.",
-                                     "Invalid connection lifetime"),
+    NumberAttribute<&Pool::MaxPoolSize>("max_size", "How many idle sessions are kept at most. The default is 100.",
+                                        "Invalid value"),
+    NumberAttribute<&Pool::ConnectionLifeTime>(
+        "lifetime", "Milliseconds after which a session is not used again; 0, the default, is no limit.",
+        "Invalid connection lifetime"),
     {"validate", GetValidate, SetValidate,
      "Whether the server is asked before each use if the session still works. The default\r\n"
-     "is False.",
-     nullptr},
+     "is False."},
     {}};
 
 PyMemberDef members[] = {{"id", T_INT, offsetof(PoolObject, Id), READONLY,
@@ -183,13 +167,12 @@ PyMemberDef members[] = {{"id", T_INT, offsetof(PoolObject, Id), READONLY,
 
 PySequenceMethods sequence = {.sq_item = Item};
 
-constexpr const char* doc =
-    "Settings of the pools, which keep the sessions of closed connections for the next ones:\r\n"
-    "`postgresql.connection_pool.enabled = True` is all it takes. They count for connections that\r\n"
-    "are opened afterwards. `postgresql.connection_pool[id]` has those of one pool.\r\n"
-    "\r\n"
-    "A pooler in front of the server works as well. In its transaction mode, what a program sets\r\n"
-    "holds for one transaction, but the `Schema` of `connect()` is there in each.";
+constexpr HelpText doc = R"(Settings of the pools, which keep the sessions of closed connections for the next ones:
+`postgresql.connection_pool.enabled = True` is all it takes. They count for connections that
+are opened afterwards. `postgresql.connection_pool[id]` has those of one pool.
+
+A pooler in front of the server works as well. In its transaction mode, what a program sets
+holds for one transaction, but the `Schema` of `connect()` is there in each.)";
 
 }  // namespace
 
@@ -207,16 +190,11 @@ PyTypeObject ConnectionPoolType = {
     .tp_new = PyType_GenericNew,
 };
 
-PyTypeObject ConnectionPoolingType = {
-    .ob_base = TypeHead,
-    .tp_name = "connection_pool",
-    .tp_basicsize = sizeof(PoolObject),
-    .tp_repr = ReprPooling,
-    .tp_as_sequence = &sequence,
-    .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
-    .tp_doc = doc,
-    .tp_iter = Iterate,
-    .tp_members = members,
-    .tp_getset = attributes,
-    .tp_new = PyType_GenericNew,
-};
+PyTypeObject ConnectionPoolingType = [] {
+    PyTypeObject type = ConnectionPoolType;
+    type.tp_repr = ReprPooling;
+    type.tp_as_sequence = &sequence;
+    type.tp_iter = Iterate;
+    type.tp_getset = attributes;
+    return type;
+}();

@@ -8,7 +8,7 @@
 
 using SessionPool = TPgConnectionPoolManager::Pool;
 
-// The pool for sessions with these settings; nullptr while the program has not enabled pooling.
+// The pool for sessions with these settings; nullptr for those without one, and while the program has not enabled pooling.
 // Needs the interpreter lock.
 std::shared_ptr<SessionPool> FindSessionPool(const PythonSettings& settings);
 

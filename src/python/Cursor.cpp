@@ -58,18 +58,15 @@ std::shared_ptr<const ParsedSql> TPythonPostgreSQLCursor::Parse(std::string_view
 
 std::optional<::InputSizes> TPythonPostgreSQLCursor::GetInputSizes() {
     auto sizes = InputSizes;
-    if (!sizes) return sizes;
-    const auto settings = std::make_shared<CodecSettings>(
-        Connection->WithPgConnection([](TPgSQLConnection& connection) { return connection.GetCodecSettings(); }));
-    for (auto& size : *sizes) size.Settings = settings;
+    const auto getSettings = [](TPgSQLConnection& connection) { return connection.GetCodecSettings(); };
+    if (sizes) sizes->Settings = Connection->WithPgConnection(getSettings);
     return sizes;
 }
 
 void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameters, bool many) {
     Reset();
     const auto statement = Parse(text, parameters != nullptr);
-    const auto sizes = GetInputSizes();
-    ParamValues values = BindParams(statement->Params, parameters, many, sizes ? &*sizes : nullptr);
+    ParamValues values = BindParams(statement->Params, parameters, many, GetInputSizes());
     Reset();
     if (many && values.Rows == 0) {
         RowCount = 0;
@@ -125,7 +122,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
         Renew(records_);
         RowReader reader(connection, fieldOptions, records_);
         reader.Layout = &layout_;
-        const bool hasCasts = casts_.Count() + connection.MapRules.Count() > 0;
+        const bool hasCasts = Casts.Count() + connection.MapRules.Count() > 0;
         const bool hasOneResult = items == 1 && !command_.GetParsedSQL()->HasSeveralStatements;
         std::optional<EarlyRows> whileReading;
         if (wantsTuples && !hasCasts && hasOneResult) whileReading.emplace(reader, records_, unlocked, early, limit);
@@ -136,7 +133,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
         rows = records_;
         if (!hasCasts) return;
         for (const auto& field : rows->Fields) {
-            casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), casts_, connection.MapRules);
+            casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), Casts, connection.MapRules);
         }
     };
     Connection->WithPgConnection(run);
@@ -145,18 +142,6 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
     RowNumber = 0;
     LastRowId = lastRowId;
     State = psExecuted;
-}
-
-// Type casts
-
-void TPythonPostgreSQLCursor::AddTypeCasts(const std::vector<TVkMapRule>& rules) {
-    Connection->WithPgConnection([&](TPgSQLConnection&) {
-        for (const TVkMapRule& rule : rules) casts_.AddRule(rule);
-    });
-}
-
-void TPythonPostgreSQLCursor::ClearTypeCasts() {
-    Connection->WithPgConnection([this](TPgSQLConnection&) { casts_.Clear(); });
 }
 
 // The Python object
@@ -188,13 +173,9 @@ PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
 
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        static const char* names[] = {"conn", "name", nullptr};
         PyObject* connection;
         PyObject* name = nullptr;
-        if (!PyArg_ParseTupleAndKeywords(args, keywords, "O!|O", const_cast<char**>(names), &ConnectionType, &connection,
-                                         &name)) {
-            throw PythonError{};
-        }
+        ReadArguments(args, keywords, "O!|O", {"conn", "name"}, &ConnectionType, &connection, &name);
         const auto owner = GetOpenConnection(connection);
         auto native = std::make_shared<TPythonPostgreSQLCursor>(owner, PyObjectToString(name));
         CloseCursor(Of(self));
@@ -270,7 +251,7 @@ PyObject* ExecuteMany(PyObject* self, PyObject* args) {
     return Guard([&] {
         const auto cursor = GetCursorToExecute(self);
         PyObject *operation, *rows;
-        if (!PyArg_ParseTuple(args, "OO", &operation, &rows)) throw PythonError{};
+        ReadArguments(args, "OO", &operation, &rows);
         cursor->Description = PyRef::Borrow(Py_None);
         constexpr const char* empty = "cannot execute a cursor with an empty query";
         cursor->Execute(GetOperation(args, empty, empty), rows, true);
@@ -293,7 +274,6 @@ PyObject* SetInputSizes(PyObject* self, PyObject* args) {
         const Py_ssize_t count = PyTuple_GET_SIZE(args);
         PyObject* sizes = count > 0 && PyTuple_Check(PyTuple_GET_ITEM(args, 0)) ? PyTuple_GET_ITEM(args, 0) : args;
         cursor->InputSizes = count > 0 ? std::optional(ReadInputSizes(sizes)) : std::nullopt;
-        return PyRef::Borrow(Py_None);
     });
 }
 
@@ -301,8 +281,7 @@ PyObject* SetOutputSize(PyObject* self, PyObject* args) {
     return Guard([&] {
         GetOpenCursor(self);
         int size, column;
-        if (!PyArg_ParseTuple(args, "i|i", &size, &column)) throw PythonError{};
-        return PyRef::Borrow(Py_None);
+        ReadArguments(args, "i|i", &size, &column);
     });
 }
 
@@ -310,21 +289,20 @@ PyObject* Close(PyObject* self, PyObject*) {
     return Guard([&] {
         GetOpenCursor(self);
         CloseCursor(Of(self));
-        return PyRef::Borrow(Py_None);
     });
 }
 
 PyObject* AddTypeCast(PyObject* self, PyObject* args) {
     return Guard([&] {
-        GetOpenCursor(self)->AddTypeCasts(ParseTypeCasts(args));
-        return PyRef::Borrow(Py_None);
+        const auto cursor = GetOpenCursor(self);
+        AddTypeCasts(*cursor->Connection, cursor->Casts, args);
     });
 }
 
 PyObject* ClearTypeCast(PyObject* self, PyObject*) {
     return Guard([&] {
-        GetOpenCursor(self)->ClearTypeCasts();
-        return PyRef::Borrow(Py_None);
+        const auto cursor = GetOpenCursor(self);
+        cursor->Connection->WithPgConnection([&](TPgSQLConnection&) { cursor->Casts.Clear(); });
     });
 }
 
@@ -351,21 +329,16 @@ PyObject* GetConnection(PyObject* self, void*) {
     return PyRef::Borrow(Of(self).Connection ? Of(self).Connection : Py_None).Release();
 }
 
-PyObject* GetRowNumber(PyObject* self, void*) {
+// None before the first execution, and once the cursor is closed.
+template <auto Number> PyObject* GetNumber(PyObject* self, void*) {
     const auto& cursor = Of(self).Native;
     if (!cursor || cursor->State == psNew) return PyRef::Borrow(Py_None).Release();
-    return PyLong_FromLongLong(cursor->RowNumber);
+    return PyLong_FromLongLong((*cursor).*Number);
 }
 
 PyObject* GetRowCount(PyObject* self, void*) {
     const auto& cursor = Of(self).Native;
     return PyLong_FromLongLong(cursor ? cursor->RowCount : -1);
-}
-
-PyObject* GetLastRowId(PyObject* self, void*) {
-    const auto& cursor = Of(self).Native;
-    if (!cursor || cursor->State == psNew) return PyRef::Borrow(Py_None).Release();
-    return PyLong_FromLongLong(cursor->LastRowId);
 }
 
 struct RowTypeName {
@@ -395,28 +368,22 @@ int SetRowType(PyObject* self, PyObject* value, void*) {
 
 PyGetSetDef attributes[] = {{"description", GetDescription, nullptr,
                              "A read-only attribute that describes the columns in the rowset of the last\r\n"
-                             "statement, a sequence of `description` objects. `None` when it returns no rows.",
-                             nullptr},
+                             "statement, a sequence of `description` objects. `None` when it returns no rows."},
                             {"connection", GetConnection, nullptr,
                              "A read-only attribute that specifies the `connection` object\r\n"
-                             "to which the cursor belongs.",
-                             nullptr},
-                            {"rownumber", GetRowNumber, nullptr,
+                             "to which the cursor belongs."},
+                            {"rownumber", GetNumber<&TPythonPostgreSQLCursor::RowNumber>, nullptr,
                              "A read-only attribute that specifies the current 0-based index of the cursor\r\n"
-                             "in the rowset. The next fetch operation returns the row with this index.",
-                             nullptr},
+                             "in the rowset. The next fetch operation returns the row with this index."},
                             {"rowcount", GetRowCount, nullptr,
                              "A read-only attribute that specifies the number of rows that the last\r\n"
-                             "statement returned or affected.",
-                             nullptr},
-                            {"lastrowid", GetLastRowId, nullptr,
+                             "statement returned or affected."},
+                            {"lastrowid", GetNumber<&TPythonPostgreSQLCursor::LastRowId>, nullptr,
                              "This read-only attribute is provided for compatibility with DB API 2.0.\r\n"
-                             "It holds the OID of the last inserted row, when it has one.",
-                             nullptr},
+                             "It holds the OID of the last inserted row, when it has one."},
                             {"rowtype", GetRowType, SetRowType,
                              "A read/write attribute that specifies the type of rows fetched with\r\n"
-                             "the `fetch*()` methods: `tuple`, `list`, or `dict`.",
-                             nullptr},
+                             "the `fetch*()` methods: `tuple`, `list`, or `dict`."},
                             {}};
 
 PyMemberDef members[] = {{"arraysize", T_INT, offsetof(CursorObject, ArraySize), 0,
@@ -464,20 +431,20 @@ PyMethodDef methods[] = {
     {"fetchone", FetchOne, METH_NOARGS,
      "fetchone($self, /)\n--\n\n"
      "Fetches the next row. Returns `None` when there are no more rows."},
-    {"fetchmany", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(FetchMany)), METH_VARARGS | METH_KEYWORDS,
-     "fetchmany($self, /, size=0)\n--\n\n"
-     "Fetches the next rows, by default as many as `arraysize` says. Returns a list,\r\n"
-     "which is empty when there are no more rows."},
+    FunctionOf("fetchmany", FetchMany,
+               "fetchmany($self, /, size=0)\n--\n\n"
+               "Fetches the next rows, by default as many as `arraysize` says. Returns a list,\r\n"
+               "which is empty when there are no more rows."),
     {"fetchall", FetchAll, METH_NOARGS,
      "fetchall($self, /)\n--\n\n"
      "Fetches all remaining rows. Returns a list."},
     {"next", Next, METH_NOARGS,
      "next($self, /)\n--\n\n"
      "Fetches the next row. Raises `StopIteration` when there are no more rows."},
-    {"scroll", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Scroll)), METH_VARARGS | METH_KEYWORDS,
-     "scroll($self, /, value, mode='relative')\n--\n\n"
-     "Moves the cursor in the rowset to another row: by `value` rows, or with\r\n"
-     "the mode \"absolute\" to the row with the index `value`. Returns the cursor."},
+    FunctionOf("scroll", Scroll,
+               "scroll($self, /, value, mode='relative')\n--\n\n"
+               "Moves the cursor in the rowset to another row: by `value` rows, or with\r\n"
+               "the mode \"absolute\" to the row with the index `value`. Returns the cursor."),
     {"setoutputsize", SetOutputSize, METH_VARARGS,
      "setoutputsize($self, size, column=0, /)\n--\n\n"
      "This method is provided for compatibility with DB API 2.0.\r\n"
@@ -492,7 +459,30 @@ PyMethodDef methods[] = {
      "Removes all data type cast rules defined for the cursor.\r\n"
      "\r\n"
      "Rules of the connection stay."},
-    {}};
+    {},
+};
+
+constexpr HelpText doc = R"(Runs statements and fetches their rows. The `cursor()` method of a connection makes one.
+
+    for name, moons in cursor.execute("SELECT * FROM planets WHERE moons > :least", (0,)):
+        print(name, moons)
+
+VALUES
+
+Values arrive as Python's own types. PostgreSQL's `numeric`, `bytea`, geometric and vector
+types have types of this module; `addtypecast()` turns them into others. JSON, arrays,
+intervals, and whatever else Python has no type for, arrive as the server's text. `money` is
+a `float`, and a `numeric` where a `float` has too few digits, from 70 trillion on.
+
+A `timestamptz` has the offset from UTC that this machine had when the program began, so in
+winter a summer time is shown an hour off, though the instant is right. `astimezone()` gives
+the local time of that date. A `datetime` without a zone counts as this machine's time where it
+is stored in a `timestamptz` or compared with one, and where the same statement adds an interval
+to it; elsewhere it is a `timestamp`. One with a zone keeps its clock time in a column of type
+`timestamp`.
+
+An infinite date, and one that is not within the years 1 to 9999, raises `ValueError` when it
+is fetched. That is no `postgresql.Error`.)";
 
 }  // namespace
 
@@ -513,28 +503,7 @@ PyTypeObject CursorType = {
     .tp_dealloc = Dealloc,
     .tp_repr = Repr,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE | Py_TPFLAGS_HAVE_GC,
-    .tp_doc =
-        "Runs statements and fetches their rows. The `cursor()` method of a connection makes one.\r\n"
-        "\r\n"
-        "    for name, moons in cursor.execute(\"SELECT * FROM planets WHERE moons > :least\", (0,)):\r\n"
-        "        print(name, moons)\r\n"
-        "\r\n"
-        "VALUES\r\n"
-        "\r\n"
-        "Values arrive as Python's own types. PostgreSQL's `numeric`, `bytea`, geometric and vector\r\n"
-        "types have types of this module; `addtypecast()` turns them into others. JSON, arrays,\r\n"
-        "intervals, and whatever else Python has no type for, arrive as the server's text. `money` is\r\n"
-        "a `float`, and a `numeric` where a `float` has too few digits, from 70 trillion on.\r\n"
-        "\r\n"
-        "A `timestamptz` has the offset from UTC that this machine had when the program began, so in\r\n"
-        "winter a summer time is shown an hour off, though the instant is right. `astimezone()` gives\r\n"
-        "the local time of that date. A `datetime` without a zone counts as this machine's time where it\r\n"
-        "is stored in a `timestamptz` or compared with one, and where the same statement adds an interval\r\n"
-        "to it; elsewhere it is a `timestamp`. One with a zone keeps its clock time in a column of type\r\n"
-        "`timestamp`.\r\n"
-        "\r\n"
-        "An infinite date, and one that is not within the years 1 to 9999, raises `ValueError` when it\r\n"
-        "is fetched. That is no `postgresql.Error`.",
+    .tp_doc = doc,
     .tp_traverse = Traverse,
     .tp_iter = PyObject_SelfIter,
     .tp_iternext = IterNext,

@@ -29,6 +29,7 @@ public:
     TPythonCursorState State = TPythonCursorState::psNew;
     TPythonCursorRowType RowType = TPythonCursorRowType::rtTuple;
     std::optional<::InputSizes> InputSizes;
+    TVkMapRules Casts{PgDBTypeInfos};  // count from the next execution on; belong to the connection's mutex
 
     // The last execution
     std::shared_ptr<RowBuilder> Rows;  // nothing when the statement returns none
@@ -45,9 +46,6 @@ public:
     // Raises when the cursor has been closed, or has a name and has been executed.
     void CheckExecutable() const;
 
-    void AddTypeCasts(const std::vector<TVkMapRule>& rules);  // casts count from the next execution on
-    void ClearTypeCasts();
-
 private:
     // Forgets the last execution. Called before the values are read and once more behind that, since the program's code that has
     // run meanwhile may have used this cursor.
@@ -62,7 +60,6 @@ private:
     TPgSQLCommand command_;
     std::shared_ptr<RecordStorage> records_;  // of the last result: the next run frees them without the interpreter lock
     RowLayout layout_;                        // of the same
-    TVkMapRules casts_{PgDBTypeInfos};        // for the rows that Python sees
 };
 
 struct CursorObject {

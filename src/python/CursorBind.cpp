@@ -26,34 +26,22 @@ namespace {
 // Dates and times
 
 TSQLTimeStamp ReadDateTime(PyObject* value) {
-    TSQLTimeStamp stamp;
-    stamp.Year = static_cast<std::uint16_t>(PyDateTime_GET_YEAR(value));
-    stamp.Month = static_cast<std::uint16_t>(PyDateTime_GET_MONTH(value));
-    stamp.Day = static_cast<std::uint16_t>(PyDateTime_GET_DAY(value));
-    stamp.Hour = static_cast<std::uint16_t>(PyDateTime_DATE_GET_HOUR(value));
-    stamp.Minute = static_cast<std::uint16_t>(PyDateTime_DATE_GET_MINUTE(value));
-    stamp.Second = static_cast<std::uint16_t>(PyDateTime_DATE_GET_SECOND(value));
-    stamp.Fractions = static_cast<std::uint32_t>(PyDateTime_DATE_GET_MICROSECOND(value));
-    return stamp;
+    return ToSQLTimeStamp({PyDateTime_GET_YEAR(value), PyDateTime_GET_MONTH(value), PyDateTime_GET_DAY(value),
+                           PyDateTime_DATE_GET_HOUR(value), PyDateTime_DATE_GET_MINUTE(value), PyDateTime_DATE_GET_SECOND(value),
+                           PyDateTime_DATE_GET_MICROSECOND(value)});
 }
 
 TSQLTimeStamp ReadTime(PyObject* value) {
-    TSQLTimeStamp stamp;
-    stamp.Hour = static_cast<std::uint16_t>(PyDateTime_TIME_GET_HOUR(value));
-    stamp.Minute = static_cast<std::uint16_t>(PyDateTime_TIME_GET_MINUTE(value));
-    stamp.Second = static_cast<std::uint16_t>(PyDateTime_TIME_GET_SECOND(value));
-    stamp.Fractions = static_cast<std::uint32_t>(PyDateTime_TIME_GET_MICROSECOND(value));
-    return stamp;
+    return ToSQLTimeStamp({0, 0, 0, PyDateTime_TIME_GET_HOUR(value), PyDateTime_TIME_GET_MINUTE(value),
+                           PyDateTime_TIME_GET_SECOND(value), PyDateTime_TIME_GET_MICROSECOND(value)});
 }
 
-// For a zone that hours and minutes alone cannot name. The fraction moves the clock: the server knows whole seconds.
-template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zoneSeconds, int zoneFraction) {
+template <class T> Variant NewMoment(std::int32_t days, std::int64_t ticks, std::optional<std::int32_t> zoneSeconds) {
     auto moment = New<T>();
-    const auto [days, ticks] = SplitTicks(EncodePgTime(FieldsOf(stamp)) - zoneFraction);
-    moment->SetTo(stamp.Year != 0 ? EncodePgDate(FieldsOf(stamp)) + days : 0, ticks);
-    moment->HasTimeZone = true;
-    moment->TimeZoneOffset = static_cast<std::int32_t>(zoneSeconds);
-    return Variant(Ref<TSharedObject>(std::move(moment)));
+    moment->SetTo(days, ticks);
+    moment->HasTimeZone = zoneSeconds.has_value();
+    moment->TimeZoneOffset = zoneSeconds.value_or(0);
+    return moment;
 }
 
 bool HasZone(PyObject* value) { return reinterpret_cast<_PyDateTime_BaseTZInfo*>(value)->hastzinfo != 0; }
@@ -76,11 +64,16 @@ Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     if (seconds < -86'400 || seconds >= 86'400 || (seconds == -86'400 && fraction == 0)) {
         RaisePython(PyExc_ValueError, "utcoffset() must return less than a day");
     }
-    if (fraction != 0 || seconds % 60 != 0 || (seconds < 0 && seconds > -3600)) {
-        return stamp.Year != 0 ? NewMoment<TPgTimeStamp>(stamp, seconds, fraction) : NewMoment<TPgTime>(stamp, seconds, fraction);
+    const auto zone = static_cast<std::int32_t>(seconds);
+    if (fraction != 0 || zone % 60 != 0 || (zone < 0 && zone > -3600)) {
+        // Hours and minutes alone cannot name it. The fraction moves the clock: the server knows whole seconds.
+        const DateTimeFields fields = FieldsOf(stamp);
+        const auto [days, ticks] = SplitTicks(EncodePgTime(fields) - fraction);
+        if (stamp.Year == 0) return NewMoment<TPgTime>(0, ticks, zone);
+        return NewMoment<TPgTimeStamp>(EncodePgDate(fields) + days, ticks, zone);
     }
-    const std::int64_t minutes = seconds / 60;
-    return TSQLTimeStampOffset{stamp, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(std::abs(minutes % 60))};
+    return TSQLTimeStampOffset{stamp, static_cast<std::int16_t>(zone / 3600),
+                               static_cast<std::int16_t>(std::abs(zone / 60 % 60))};
 }
 
 // An object of a subclass can stand for a missing moment, as in pandas. Such an object does not equal itself.
@@ -118,37 +111,22 @@ TPythonType KindOf(const Variant& value) {
     if (const auto* stamp = value.Get<TSQLTimeStamp>()) return stamp->Month != 0 ? ptDateTime : ptTime;
     if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Month != 0 ? ptDateTime : ptTime;
     const auto& object = *value.Get<Ref<TSharedObject>>();
+    if (object.As<TPgDate>()) return ptDate;
     return object.As<TPgTimeStamp>() ? ptDateTime : object.As<TPgTime>() ? ptTime : ptSpecific;
 }
 
 template <class T> Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& settings) {
     const auto parsed = ReadTimeLiteral(text, type, settings);
-    auto moment = New<T>();
-    moment->SetTo(parsed.Days, parsed.Ticks);
-    moment->HasTimeZone = parsed.ZoneSeconds.has_value();
-    moment->TimeZoneOffset = parsed.ZoneSeconds.value_or(0);
-    return moment;
+    return NewMoment<T>(parsed.Days, parsed.Ticks, parsed.ZoneSeconds);
 }
 
 // What the text means as a constant in a statement of the session.
-Variant ReadDeclared(const InputSize& size, std::string_view text) {
-    switch (size.Type) {
-        case ptLong:
-            return ReadText(text, dtInt64, *size.Settings);
-        case ptFloat:
-            return ReadText(text, dtFloat, *size.Settings);
-        case ptBool:
-            return ReadText(text, dtBoolean, *size.Settings);
-        case ptTime:
-            return ReadMoment<TPgTime>(text, dtPgTime, *size.Settings);
-        case ptDateTime:
-            return ReadMoment<TPgTimeStamp>(text, dtPgTimeStamp, *size.Settings);
-        default: {
-            const TDataType type = size.Type == ptDate ? dtPgDate : size.DataType;
-            const Variant value = ReadText(text, type, *size.Settings);
-            return type == dtPgNumeric ? value : value.Get<Ref<TSharedObject>>()->As<TVkSharedObject>()->GetServerText();
-        }
-    }
+Variant ReadDeclared(const InputSize& size, std::string_view text, const CodecSettings& settings) {
+    if (size.Type == ptTime) return ReadMoment<TPgTime>(text, dtPgTime, settings);
+    if (size.Type == ptDateTime) return ReadMoment<TPgTimeStamp>(text, dtPgTimeStamp, settings);
+    const Variant value = ReadText(text, size.Type == ptDate ? dtPgDate : size.DataType, settings);
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    return object && size.DataType != dtPgNumeric ? object->As<TVkSharedObject>()->GetServerText() : value;
 }
 
 std::int64_t ToWholeNumber(const Variant& value) {
@@ -159,7 +137,7 @@ std::int64_t ToWholeNumber(const Variant& value) {
 
 // Numbers become each other, a date becomes its midnight, and any other value what its text can be read as. But from a time stamp
 // or a time of day nothing is left out, nor is a date made up for it.
-Variant ConvertByText(const InputSize& size, TPythonType kind, const Variant& value) {
+Variant ConvertByText(const InputSize& size, TPythonType kind, const Variant& value, const CodecSettings& settings) {
     const bool isNumber = kind == ptLong || kind == ptFloat || kind == ptBool;
     if (isNumber && size.Type == ptLong) return ToWholeNumber(value);
     if (isNumber && size.Type == ptFloat) return value.ToDouble();
@@ -169,7 +147,7 @@ Variant ConvertByText(const InputSize& size, TPythonType kind, const Variant& va
     const bool isMoment = size.Type == ptDate || size.Type == ptTime || size.Type == ptDateTime;
     const bool isRead = kind == ptUnicode || !isMoment || (kind == ptDate && size.Type == ptDateTime);
     if (!isRead) throw EConvertError("another kind of value");
-    return ReadDeclared(size, text);
+    return ReadDeclared(size, text, settings);
 }
 
 // Rows
@@ -235,8 +213,7 @@ constexpr Substitute substitutes[] = {
 
 class ParamBinding {
 public:
-    ParamBinding(std::span<const std::string> names, const InputSizes* sizes) : names_(names), sizes_(sizes) {
-        values_.Rows = 0;
+    ParamBinding(std::span<const std::string> names, const std::optional<InputSizes>& sizes) : names_(names), sizes_(sizes) {
         values_.Params.resize(names_.size());
         if (sizes_) CheckInputSizes(*sizes_, names_.size());
     }
@@ -261,7 +238,7 @@ public:
             if (!key && param == count) RaiseWrongCount(names_);
             if (param == NotFound || std::ssize(values_.Params[param]) == values_.Rows) RaiseWrongNames(sequence);
             Variant value = PythonToVariant(item);
-            if (sizes_) value = ConvertTo((*sizes_)[param], std::move(value));
+            if (sizes_) value = ConvertTo(*sizes_, param, std::move(value));
             auto& values = values_.Params[param];
             if (values.size() == values.capacity()) values.reserve(values.size() * 4);  // of many rows whose number nobody knew
             values.push_back(std::move(value));
@@ -318,7 +295,7 @@ private:
 
     std::span<const std::string> names_;
     std::vector<std::size_t> byName_;  // their order; empty until a dict asks
-    const InputSizes* sizes_;          // may be null
+    const std::optional<InputSizes>& sizes_;
     ParamValues values_;
 };
 
@@ -372,7 +349,8 @@ Variant PythonToVariant(PyObject* value) {
     }
 }
 
-ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many, const InputSizes* sizes) {
+ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many,
+                       const std::optional<InputSizes>& sizes) {
     if (!parameters) {
         if (!names.empty()) RaiseWrongCount(names);
         return {};
@@ -397,37 +375,38 @@ InputSizes ReadInputSizes(PyObject* tuple) {
     TPythonSequence(tuple).ForEach([&](PyObject*, PyObject* size) {
         switch (GetPythonType(size)) {
             case ptNone:
-                return sizes.push_back({ptUnknown});
+                return sizes.Params.push_back({ptUnknown});
             case ptLong:
-                return sizes.push_back({ptUnicode});
+                return sizes.Params.push_back({ptUnicode, dtString});
             case ptType: {
                 auto* type = reinterpret_cast<PyTypeObject*>(size);
-                return sizes.push_back({ClassifyPythonTypeObject(type), FindValueDataType(type)});
+                const TPythonType kind = ClassifyPythonTypeObject(type);
+                return sizes.Params.push_back({kind, kind == ptSpecific ? FindValueDataType(type) : PythonTypeToDataType(kind)});
             }
             default:
-                return sizes.push_back({ptUnknown, dtUnknown, false});
+                return sizes.Params.push_back({ptUnknown, dtUnknown, false});
         }
     });
     return sizes;
 }
 
 void CheckInputSizes(const InputSizes& sizes, std::size_t count) {
-    if (sizes.size() != count) throw Exception("incorrect number of inputsizes, expected " + std::to_string(count));
-    if (!std::ranges::all_of(sizes, &InputSize::IsValid)) {
+    if (sizes.Params.size() != count) throw Exception("incorrect number of inputsizes, expected " + std::to_string(count));
+    if (!std::ranges::all_of(sizes.Params, &InputSize::IsValid)) {
         throw Exception("invalid inputsize, must be an `int` or Type Object");
     }
 }
 
-Variant ConvertTo(const InputSize& size, Variant value) {
+Variant ConvertTo(const InputSizes& sizes, std::size_t param, Variant value) {
+    const InputSize& size = sizes.Params[param];
     if (value.IsNull() || size.Type == ptUnknown) return value;
     const TPythonType wanted = size.Type == ptBinary ? ptBytes : size.Type, kind = KindOf(value);
     if (kind == wanted && kind != ptSpecific) return value;
     if (wanted == ptBytes && kind == ptUnicode) return ToBytes(AsBytes(value.ToText()));
-    const bool isKnown = PythonTypeToDataType(wanted, 0) != dtUnknown || size.DataType != dtUnknown;
-    const bool isConvertible = kind == ptBytes ? wanted == ptUnicode : isKnown && wanted != ptBytes;
+    const bool isConvertible = kind == ptBytes ? wanted == ptUnicode : size.DataType != dtUnknown && wanted != ptBytes;
     if (!isConvertible) throw Exception("invalid param type");
     try {
-        return ConvertByText(size, kind, value);
+        return ConvertByText(size, kind, value, sizes.Settings);
     } catch (const Exception&) {
         throw Exception("invalid parameter value");
     }

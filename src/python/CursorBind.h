@@ -1,6 +1,6 @@
 #pragma once
 
-#include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -12,30 +12,33 @@
 
 // What setinputsizes() says of one parameter.
 struct InputSize {
-    TPythonType Type;                               // ptUnknown: nothing
-    TDataType DataType = dtUnknown;                 // of the module's own types
-    bool IsValid = true;                            // else the next execution complains
-    std::shared_ptr<const CodecSettings> Settings;  // of the session that runs the statement: they tell what a text means
+    TPythonType Type;                // ptUnknown: nothing
+    TDataType DataType = dtUnknown;  // how such values are stored
+    bool IsValid = true;             // else the next execution complains
 };
-using InputSizes = std::vector<InputSize>;
+struct InputSizes {
+    std::vector<InputSize> Params;
+    CodecSettings Settings = {};  // of the session that runs the statement: they tell what a text means
+};
 
 InputSizes ReadInputSizes(PyObject* tuple);
 void CheckInputSizes(const InputSizes& sizes, std::size_t count);  // raises when they are not for `count` parameters
 
 // The values of one execution, taken from Python objects: for each parameter one value a row.
 struct ParamValues {
-    Py_ssize_t Rows = 1;
+    Py_ssize_t Rows = 0;
     std::vector<std::vector<Variant>> Params;
 };
 
 // `parameters` is what a program passes: one row of values, by position or by name, or with `many` a sequence of rows.
-// nullptr stands for none. `sizes` may be nullptr.
+// nullptr stands for none.
 //
 // Any Python code may run meanwhile, also such that executes or closes the cursor that wants the values.
-ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many, const InputSizes* sizes);
+ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many,
+                       const std::optional<InputSizes>& sizes);
 
 // What is sent for one value.
 Variant PythonToVariant(PyObject* value);
 
-// A value as the type that is declared for it; raises when it cannot be one.
-Variant ConvertTo(const InputSize& size, Variant value);
+// A value as the type that is declared for the parameter; raises when it cannot be one.
+Variant ConvertTo(const InputSizes& sizes, std::size_t param, Variant value);

@@ -14,7 +14,7 @@ struct CallArguments {
         if (parameters && parameters != Py_None) Read(parameters);
         if (!sizes || !parameters) return;
         CheckInputSizes(*sizes, Values.size());
-        for (std::size_t i = 0; i < Values.size(); ++i) Values[i].Value = ConvertTo((*sizes)[i], std::move(Values[i].Value));
+        for (std::size_t i = 0; i < Values.size(); ++i) Values[i].Value = ConvertTo(*sizes, i, std::move(Values[i].Value));
     }
 
 private:

@@ -65,10 +65,8 @@ PyObject* Next(PyObject* self, PyObject*) {
 
 PyObject* FetchMany(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        static const char* names[] = {"size", nullptr};
         int size = 0;
-        if (!PyArg_ParseTupleAndKeywords(args, keywords, "|i", const_cast<char**>(names), &size))
-            throw PythonError{};  // may run any Python code
+        ReadArguments(args, keywords, "|i", {"size"}, &size);
         const auto cursor = GetCursorToFetch(self);
         if (size == 0) {
             int& arraySize = reinterpret_cast<CursorObject*>(self)->ArraySize;
@@ -88,10 +86,9 @@ PyObject* FetchAll(PyObject* self, PyObject*) {
 
 PyObject* Scroll(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        static const char* names[] = {"value", "mode", nullptr};
         int value;
         const char* mode = "relative";
-        if (!PyArg_ParseTupleAndKeywords(args, keywords, "i|s", const_cast<char**>(names), &value, &mode)) throw PythonError{};
+        ReadArguments(args, keywords, "i|s", {"value", "mode"}, &value, &mode);
         const auto cursor = GetCursorToFetch(self);
         const bool isAbsolute = EqualsNoCase(mode, "absolute");
         if (!isAbsolute && !EqualsNoCase(mode, "relative")) RaiseMisuse("invalid scroll mode");

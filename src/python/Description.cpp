@@ -9,41 +9,43 @@
 
 namespace {
 
-DescriptionObject& Of(PyObject* self) { return *reinterpret_cast<DescriptionObject*>(self); }
+using enum DescriptionObject::Field;
+
+auto& FieldsOf(PyObject* self) { return reinterpret_cast<DescriptionObject*>(self)->Fields; }
 
 PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
     return Guard([&] {
         PyRef description = Check(type->tp_alloc(type, 0));
-        DescriptionObject& fields = Of(description.Get());
-        fields.Name = NewText("").Release();
-        for (PyObject** member : {&fields.DisplaySize, &fields.InternalSize, &fields.Precision, &fields.Scale, &fields.NullOk}) {
-            *member = PyRef::Borrow(Py_None).Release();
-        }
+        auto& fields = FieldsOf(description.Get());
+        for (PyObject*& field : fields) field = PyRef::Borrow(Py_None).Release();
+        SetMember(fields[Name], NewText(""));
+        SetMember(fields[TypeCode], Check(PyLong_FromLong(dbNone)));
         return description;
     });
 }
 
+void Dealloc(PyObject* self) {
+    for (PyObject* field : FieldsOf(self)) Py_XDECREF(field);
+    Py_TYPE(self)->tp_free(self);
+}
+
 PyObject* Repr(PyObject* self) {
     return Guard([&] {
-        const DescriptionObject& fields = Of(self);
-        const TDBTypeInfo* type = PgDBTypeInfos.FindTypeInfo(fields.TypeCode);
+        const auto& fields = FieldsOf(self);
+        const TDBTypeInfo* type = PgDBTypeInfos.FindTypeInfo(ToInt(fields[TypeCode]));
         const std::string typeName = type ? " (" + UpperAscii(type->Name) + ")" : "";
         return Check(
-            PyUnicode_FromFormat("<description object at %p; name=\"%U\", type_code=%d%s, display_size=%S, "
+            PyUnicode_FromFormat("<description object at %p; name=\"%U\", type_code=%S%s, display_size=%S, "
                                  "internal_size=%S, precision=%S, scale=%S, null_ok=%S>",
-                                 self, fields.Name, fields.TypeCode, typeName.c_str(), fields.DisplaySize, fields.InternalSize,
-                                 fields.Precision, fields.Scale, fields.NullOk));
+                                 self, fields[Name], fields[TypeCode], typeName.c_str(), fields[DisplaySize],
+                                 fields[InternalSize], fields[Precision], fields[Scale], fields[NullOk]));
     });
 }
 
-Py_ssize_t Length(PyObject*) { return 7; }
+Py_ssize_t Length(PyObject*) { return Count; }
 
 PyObject* Item(PyObject* self, Py_ssize_t index) {
-    const DescriptionObject& fields = Of(self);
-    PyObject* const members[] = {fields.Name,      nullptr,      fields.DisplaySize, fields.InternalSize,
-                                 fields.Precision, fields.Scale, fields.NullOk};
-    if (index == 1) return PyLong_FromLong(fields.TypeCode);
-    if (index >= 0 && index < Length(self)) return PyRef::Borrow(members[index]).Release();
+    if (index >= 0 && index < Count) return PyRef::Borrow(FieldsOf(self)[index]).Release();
     PyErr_SetString(PyExc_IndexError, "index out of range");
     return nullptr;
 }
@@ -51,19 +53,22 @@ PyObject* Item(PyObject* self, Py_ssize_t index) {
 PySequenceMethods sequence = {.sq_length = Length, .sq_item = Item};
 PyMappingMethods subscripts = {.mp_length = Length, .mp_subscript = GetItemOrSlice};
 
-PyMemberDef members[] = {
-    {"name", T_OBJECT, offsetof(DescriptionObject, Name), READONLY, "The name of the column in the rowset."},
-    {"type_code", T_INT, offsetof(DescriptionObject, TypeCode), READONLY, "The database type code."},
-    {"display_size", T_OBJECT, offsetof(DescriptionObject, DisplaySize), READONLY,
-     "The bytes that the longest text takes in a column of limited length, four for\r\n"
-     "each character; `None` for other columns."},
-    {"internal_size", T_OBJECT, offsetof(DescriptionObject, InternalSize), READONLY,
-     "The bytes that the type calls for: 4 for an `integer`, 8 where no length is declared."},
-    {"precision", T_OBJECT, offsetof(DescriptionObject, Precision), READONLY,
-     "`None`. Provided for compatibility with DB API 2.0."},
-    {"scale", T_OBJECT, offsetof(DescriptionObject, Scale), READONLY, "`None`. Provided for compatibility with DB API 2.0."},
-    {"null_ok", T_OBJECT, offsetof(DescriptionObject, NullOk), READONLY, "`True`. Provided for compatibility with DB API 2.0."},
-    {}};
+constexpr PyMemberDef Attribute(DescriptionObject::Field field, const char* name, const char* doc) {
+    constexpr std::size_t first = offsetof(DescriptionObject, Fields);
+    return {name, T_OBJECT, static_cast<Py_ssize_t>(first + field * sizeof(PyObject*)), READONLY, doc};
+}
+
+PyMemberDef members[] = {Attribute(Name, "name", "The name of the column in the rowset."),
+                         Attribute(TypeCode, "type_code", "The database type code."),
+                         Attribute(DisplaySize, "display_size",
+                                   "The bytes that the longest text takes in a column of limited length, four for\r\n"
+                                   "each character; `None` for other columns."),
+                         Attribute(InternalSize, "internal_size",
+                                   "The bytes that the type calls for: 4 for an `integer`, 8 where no length is declared."),
+                         Attribute(Precision, "precision", "`None`. Provided for compatibility with DB API 2.0."),
+                         Attribute(Scale, "scale", "`None`. Provided for compatibility with DB API 2.0."),
+                         Attribute(NullOk, "null_ok", "`True`. Provided for compatibility with DB API 2.0."),
+                         {}};
 
 bool HasDisplaySize(TDataType type) {
     return (type >= dtString && type <= dtFixedWideChar) || type == dtBytes || type == dtBytesRef || type == dtGuid;
@@ -75,9 +80,7 @@ PyTypeObject DescriptionType = {
     .ob_base = TypeHead,
     .tp_name = "description",
     .tp_basicsize = sizeof(DescriptionObject),
-    .tp_dealloc =
-        Deallocate<DescriptionObject, &DescriptionObject::Name, &DescriptionObject::DisplaySize, &DescriptionObject::InternalSize,
-                   &DescriptionObject::Precision, &DescriptionObject::Scale, &DescriptionObject::NullOk>,
+    .tp_dealloc = Dealloc,
     .tp_repr = Repr,
     .tp_as_sequence = &sequence,
     .tp_as_mapping = &subscripts,
@@ -87,29 +90,18 @@ PyTypeObject DescriptionType = {
     .tp_new = New,
 };
 
-namespace {
-
-PyRef NewItem(const ResultColumn& field) {
-    PyRef description = Check(New(&DescriptionType, nullptr, nullptr));
-    DescriptionObject& fields = Of(description.Get());
-    SetMember(fields.Name, NewText(field.Name));
-    fields.TypeCode = field.DatabaseType;
-    if (HasDisplaySize(field.DataType)) SetMember(fields.DisplaySize, Check(PyLong_FromLong(field.Length)));
-    if (field.DataType == dtBCD || field.DataType == dtFMTBCD) {
-        SetMember(fields.Precision, Check(PyLong_FromLong(field.Length)));
-        SetMember(fields.Scale, Check(PyLong_FromLong(field.Scale)));
-    }
-    SetMember(fields.InternalSize, Check(PyLong_FromLong(field.Size)));
-    SetMember(fields.NullOk, Check(PyBool_FromLong(!field.Required)));
-    return description;
-}
-
-}  // namespace
-
 PyRef NewDescription(std::span<const ResultColumn> columns) {
     PyRef items = Check(PyTuple_New(std::ssize(columns)));
     for (std::size_t i = 0; i < columns.size(); ++i) {
-        PyTuple_SET_ITEM(items.Get(), static_cast<Py_ssize_t>(i), NewItem(columns[i]).Release());
+        const ResultColumn& column = columns[i];
+        PyRef item = Check(New(&DescriptionType, nullptr, nullptr));
+        auto& fields = FieldsOf(item.Get());
+        SetMember(fields[Name], NewText(column.Name));
+        SetMember(fields[TypeCode], Check(PyLong_FromLong(column.DatabaseType)));
+        if (HasDisplaySize(column.DataType)) SetMember(fields[DisplaySize], Check(PyLong_FromLong(column.Length)));
+        SetMember(fields[InternalSize], Check(PyLong_FromLong(column.Size)));
+        SetMember(fields[NullOk], PyRef::Borrow(Py_True));
+        PyTuple_SET_ITEM(items.Get(), static_cast<Py_ssize_t>(i), item.Release());
     }
     return items;
 }

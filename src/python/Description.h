@@ -9,13 +9,9 @@
 
 // One column of a cursor's description, a sequence of seven.
 struct DescriptionObject {
-    PyObject_HEAD PyObject* Name;  // str
-    int TypeCode;                  // of the database type
-    PyObject* DisplaySize;         // these are an int, a bool, or None
-    PyObject* InternalSize;
-    PyObject* Precision;
-    PyObject* Scale;
-    PyObject* NullOk;
+    enum Field { Name, TypeCode, DisplaySize, InternalSize, Precision, Scale, NullOk, Count };
+
+    PyObject_HEAD PyObject* Fields[Count];  // a str, the int of the database type, and ints, True, or None
 };
 extern PyTypeObject DescriptionType;
 
@@ -24,7 +20,6 @@ struct ResultColumn {
     std::string Name;
     PgDatabaseType DatabaseType;
     TDataType DataType;
-    int Length, Scale, Size;
-    bool Required;
+    int Length, Size;
 };
 PyRef NewDescription(std::span<const ResultColumn> columns);  // a tuple

@@ -4,16 +4,15 @@
 
 #include "pg/values/PgError.h"
 #include "python/Boundary.h"
-#include "runtime/Text.h"
+#include "python/TypeDefinition.h"
 
 namespace {
 
 struct ExceptionClass {
     const char* Name;
-    const char* Base;  // nullptr: Exception
+    const char* Base;
     const char* Doc;
     const char* OtherBase = nullptr;
-    PyObject** PythonBase = nullptr;  // another base that Python has
 };
 
 constexpr const char* OperationalErrorDoc =
@@ -24,8 +23,8 @@ constexpr const char* OperationalErrorDoc =
 
 // Each class behind its base.
 constexpr ExceptionClass classes[] = {
-    {"Warning", nullptr, "This exception is provided for compatibility with DB API 2.0. It is never raised."},
-    {"Error", nullptr,
+    {"Warning", "Exception", "This exception is provided for compatibility with DB API 2.0. It is never raised."},
+    {"Error", "Exception",
      "The base of all exceptions of this module. Dates that Python cannot hold raise `ValueError`\r\n"
      "instead."},
     {"InterfaceError", "Error", "This exception is raised when a connection or cursor is used after it was closed."},
@@ -55,73 +54,54 @@ constexpr ExceptionClass classes[] = {
     {"PgTextError", "PgOperationalError",
      "This exception is raised for a text of the server that is not UTF-8, as a database with the\r\n"
      "encoding SQL_ASCII may have. It is a subclass of both `PgOperationalError` and `UnicodeDecodeError`.",
-     nullptr, &PyExc_UnicodeDecodeError},
+     "UnicodeDecodeError"},
 };
 
-// Filled at import and never freed: exceptions are raised until the very end.
-auto& registry = *new std::map<std::string_view, PyObject*, LessNoCase>;
+// Also of those classes that Python has. Filled at import and never freed: exceptions are raised until the very end.
+auto& registry = *new std::map<std::string_view, PyObject*>{
+    {"Exception", PyExc_Exception}, {"ImportError", PyExc_ImportError}, {"UnicodeDecodeError", PyExc_UnicodeDecodeError}};
 
 // What the server says may be in any encoding before the session has settled on one.
-PyObject* NewMessage(std::string_view text) {
-    return PyUnicode_DecodeUTF8(text.data(), static_cast<Py_ssize_t>(text.size()), "replace");
+PyRef NewMessage(std::string_view text) {
+    return Check(PyUnicode_DecodeUTF8(text.data(), static_cast<Py_ssize_t>(text.size()), "replace"));
 }
 
 PyObject* RaiseTextError(PyObject*, PyObject* error) {
     return Guard([&]() -> PyRef {
         const PyRef details = Check(PyObject_GetAttrString(error, "args"));
-        PyObject* type = TPythonErrorType::Find("PgTextError");
-        PyErr_SetObject(type, Check(PyObject_Call(type, details.Get(), nullptr)).Get());
+        PyErr_SetObject(TPythonErrorType::Find("PgTextError"), details.Get());
         throw PythonError{};
     });
 }
 
-PyMethodDef raiseTextError = {"raise_text_error", RaiseTextError, METH_O, nullptr};
-
-void SetAttribute(PyObject* object, const char* name, PyObject* newValue) {
-    const PyRef value = Check(newValue);
-    Check(PyObject_SetAttrString(object, name, value.Get()));
-}
-void SetAttrStr(PyObject* object, const char* name, std::string_view text) { SetAttribute(object, name, NewMessage(text)); }
-void SetAttrInt(PyObject* object, const char* name, int value) { SetAttribute(object, name, PyLong_FromLong(value)); }
+PyMethodDef raiseTextError = {"raise_text_error", RaiseTextError, METH_O};
 
 // A traceback shows it below the message.
 void AddNote(PyObject* error, const char* kind, std::string_view text) {
     constexpr bool hasNotes = PY_VERSION_HEX >= 0x030B0000;
     if (!hasNotes || text.empty()) return;
-    const PyRef note = Check(NewMessage(std::string(kind) + ":  " + std::string(text)));
-    Check(PyObject_CallMethod(error, "add_note", "O", note.Get()));
+    Check(PyObject_CallMethod(error, "add_note", "O", NewMessage(std::string(kind) + ":  " + std::string(text)).Get()));
 }
 
 PyRef CreateErrorValue(PyObject* type, const std::exception& failure) {
-    const PyRef message = Check(NewMessage(failure.what()));
-    PyRef value = Check(PyObject_CallFunctionObjArgs(type, message.Get(), nullptr));
+    PyRef value = Check(PyObject_CallOneArg(type, NewMessage(failure.what()).Get()));
+    const auto set = [&](const char* name, const PyRef& attribute) { AddAttribute(value.Get(), name, attribute); };
     if (const auto* error = dynamic_cast<const EPgError*>(&failure)) {
-        SetAttrStr(value.Get(), "severity", SeverityToStr(error->Severity));
-        SetAttrStr(value.Get(), "error_code", error->ErrorCode);
-        SetAttrStr(value.Get(), "detail_msg", error->DetailMsg);
-        SetAttrStr(value.Get(), "hint", error->Hint);
-        SetAttrStr(value.Get(), "call_stack", error->CallStack);
-        SetAttrStr(value.Get(), "file_name", error->FileName);
-        SetAttrStr(value.Get(), "procedure_name", error->ProcedureName);
-        SetAttrInt(value.Get(), "position", error->Position);
-        SetAttrInt(value.Get(), "line_number", error->LineNumber);
+        set("severity", NewMessage(SeverityToStr(error->Severity)));
+        set("error_code", NewMessage(error->ErrorCode));
+        set("detail_msg", NewMessage(error->DetailMsg));
+        set("hint", NewMessage(error->Hint));
+        set("call_stack", NewMessage(error->CallStack));
+        set("file_name", NewMessage(error->FileName));
+        set("procedure_name", NewMessage(error->ProcedureName));
+        set("position", Check(PyLong_FromLong(error->Position)));
+        set("line_number", Check(PyLong_FromLong(error->LineNumber)));
         AddNote(value.Get(), "DETAIL", error->DetailMsg);
         AddNote(value.Get(), "HINT", error->Hint);
     } else if (const auto* coded = dynamic_cast<const EVkError*>(&failure)) {
-        SetAttrStr(value.Get(), "error_code", std::to_string(coded->ErrorCode));
+        set("error_code", NewMessage(std::to_string(coded->ErrorCode)));
     }
     return value;
-}
-
-PyObject* FindToRaise(std::string_view name) {
-    if (EqualsNoCase(name, "ImportError")) return PyExc_ImportError;
-    PyObject* type = TPythonErrorType::Find("Pg" + std::string(name));
-    return type ? type : TPythonErrorType::Find(name);
-}
-
-void RaiseUnknownClass(std::string_view name) {
-    const std::string message = "exception class \"" + std::string(name) + "\" does not exist";
-    PyErr_SetString(PyExc_ImportError, message.c_str());
 }
 
 }  // namespace
@@ -131,38 +111,24 @@ void TPythonErrorType::AddExceptions(PyObject* module) {
         PyObject*& type = registry[item.Name];
         if (!type) {
             const std::string name = std::string("postgresql.") + item.Name;
-            PyRef bases = PyRef::Borrow(item.Base ? Find(item.Base) : PyExc_Exception);
-            PyObject* other = item.OtherBase ? Find(item.OtherBase) : item.PythonBase ? *item.PythonBase : nullptr;
-            if (other) bases = Check(PyTuple_Pack(2, bases.Get(), other));
+            PyRef bases = PyRef::Borrow(Find(item.Base));
+            if (item.OtherBase) bases = Check(PyTuple_Pack(2, bases.Get(), Find(item.OtherBase)));
             type = Check(PyErr_NewExceptionWithDoc(name.c_str(), item.Doc, bases.Get(), nullptr)).Release();
         }
-        Check(PyObject_SetAttrString(module, item.Name, type));
+        AddAttribute(module, item.Name, PyRef::Borrow(type));
     }
     Check(PyCodec_RegisterError(TextErrors, Check(PyCFunction_New(&raiseTextError, nullptr)).Get()));
 }
 
-PyObject* TPythonErrorType::Find(std::string_view name) {
-    const auto found = registry.find(name);
-    return found == registry.end() ? nullptr : found->second;
-}
+PyObject* TPythonErrorType::Find(std::string_view name) { return registry.at(name); }
 
-void SetDbError(std::string_view className, std::string_view message) {
-    PyObject* type = FindToRaise(className);
-    if (!type) return RaiseUnknownClass(className);
-    const PyRef text(NewMessage(message));
-    if (text) PyErr_SetObject(type, text.Get());
-}
-
-void SetDbException(std::string_view className, const std::exception& failure) {
+void SetDbException(const char* type, const std::exception& failure) {
     const auto* error = dynamic_cast<const EPgError*>(&failure);
     const bool isConstraint = error && error->ErrorCode.starts_with("23");
-    PyObject* type = FindToRaise(isConstraint ? "IntegrityError" : className);
-    if (!type) return RaiseUnknownClass(className);
+    PyObject* const found = TPythonErrorType::Find(isConstraint ? "PgIntegrityError" : type);
     try {
-        const PyRef value = CreateErrorValue(type, failure);
-        PyErr_SetObject(type, value.Get());
+        PyErr_SetObject(found, CreateErrorValue(found, failure).Get());
     } catch (const PythonError&) {
-        PyErr_Clear();
-        SetDbError(className, failure.what());
+        // The interpreter has an error of its own, such as that of memory.
     }
 }

@@ -7,23 +7,20 @@
 #include "python/PyRef.h"
 #include "runtime/Error.h"
 
-// The exception classes that the driver raises: those of the module, and ImportError.
-struct DbErrorClass {
-    const char* Name;
-};
-inline constexpr DbErrorClass InterfaceError{"InterfaceError"};
-inline constexpr DbErrorClass OperationalError{"OperationalError"};
-inline constexpr DbErrorClass ProgrammingError{"ProgrammingError"};
-inline constexpr DbErrorClass NotSupportedError{"NotSupportedError"};
-inline constexpr DbErrorClass ImportError{"ImportError"};
+// The exception classes that the driver raises, by their names: those of the module, and ImportError.
+inline constexpr const char* InterfaceError = "InterfaceError";
+inline constexpr const char* OperationalError = "PgOperationalError";
+inline constexpr const char* ProgrammingError = "ProgrammingError";
+inline constexpr const char* NotSupportedError = "NotSupportedError";
+inline constexpr const char* ImportError = "ImportError";
 
 // Makes Guard raise a DB-API exception of that class.
 //
 //     throw DbApiError(InterfaceError, "connection is closed");
 class DbApiError : public Exception {
 public:
-    DbApiError(DbErrorClass type, const std::string& message) : Exception(message), Class(type) {}
-    DbErrorClass Class;
+    DbApiError(const char* type, const std::string& message) : Exception(message), Class(type) {}
+    const char* Class;
 };
 
 // For what a program does wrong.
@@ -36,14 +33,12 @@ namespace TPythonErrorType {
 
 void AddExceptions(PyObject* module);  // makes them, once, and adds them to the module
 
-// Ignoring letter case; nullptr for an unknown name. Borrowed.
-PyObject* Find(std::string_view name);
+PyObject* Find(std::string_view name);  // borrowed
 
 }  // namespace TPythonErrorType
 
 // The error handler with which PyUnicode_DecodeUTF8 raises PgTextError. The usual one may be the program's own code.
 inline constexpr const char* TextErrors = "postgresql.text";
 
-// Both set the interpreter's error and return; SetDbException adds the details of `failure` as attributes.
-void SetDbError(std::string_view className, std::string_view message);
-void SetDbException(std::string_view className, const std::exception& failure);
+// Sets the interpreter's error and returns. What a server has told becomes attributes of the exception.
+void SetDbException(const char* type, const std::exception& failure);

@@ -16,10 +16,8 @@ thread_local bool isMainThread = gettid() == getpid();
 // Whether Ctrl-C is Python's own matter, and not that of a handler of the program's. Only the first interpreter has signals.
 bool HasUsualHandler() {
     static constinit LibraryObject usual("_signal", "default_int_handler"), getHandler("_signal", "getsignal");
-    static PyObject* number = nullptr;  // belongs to the interpreter lock
     if (PyInterpreterState_Get() != PyInterpreterState_Main()) return false;
-    if (!number) number = Check(PyLong_FromLong(SIGINT)).Release();
-    return Check(PyObject_CallOneArg(getHandler.Get(), number)).Get() == usual.Get();
+    return Check(PyObject_CallOneArg(getHandler.Get(), Check(PyLong_FromLong(SIGINT)).Get())).Get() == usual.Get();
 }
 
 }  // namespace

@@ -34,9 +34,3 @@ private:
     const std::function<void()> check_{[this] { Check(); }};
     const WithSignalCheck checks_{isListening_ ? &check_ : nullptr};
 };
-
-// Runs work(interruptible). SetPythonError sees whether a failure was due to Ctrl-C.
-template <class F> auto RunInterruptible(F&& work) {
-    Interruptible interruptible;
-    return work(interruptible);
-}

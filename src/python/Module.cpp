@@ -24,8 +24,8 @@ namespace {
 
 // Dates and times
 
-PyRef Construct(PyTypeObject* type, const PyRef& args) {
-    return Check(PyObject_Call(reinterpret_cast<PyObject*>(type), args.Get(), nullptr));
+template <class... T> PyRef Construct(PyTypeObject* type, const char* format, T... args) {
+    return Check(PyObject_CallFunction(reinterpret_cast<PyObject*>(type), format, args...));
 }
 
 struct Seconds {
@@ -41,8 +41,8 @@ Seconds SplitSeconds(double seconds) {
 PyObject* Date(PyObject*, PyObject* args) {
     return Guard([&] {
         int year, month, day;
-        if (!PyArg_ParseTuple(args, "iii", &year, &month, &day)) throw PythonError{};
-        return Construct(DateTimeCAPI->DateType, Check(Py_BuildValue("(iii)", year, month, day)));
+        ReadArguments(args, "iii", &year, &month, &day);
+        return Construct(DateTimeCAPI->DateType, "iii", year, month, day);
     });
 }
 
@@ -51,9 +51,9 @@ PyObject* Time(PyObject*, PyObject* args) {
         int hour, minute;
         double second;
         PyObject* zone = Py_None;
-        if (!PyArg_ParseTuple(args, "iid|O", &hour, &minute, &second, &zone)) throw PythonError{};
+        ReadArguments(args, "iid|O", &hour, &minute, &second, &zone);
         const auto [whole, microseconds] = SplitSeconds(second);
-        return Construct(DateTimeCAPI->TimeType, Check(Py_BuildValue("(iiOiO)", hour, minute, whole.Get(), microseconds, zone)));
+        return Construct(DateTimeCAPI->TimeType, "iiOiO", hour, minute, whole.Get(), microseconds, zone);
     });
 }
 
@@ -62,10 +62,9 @@ PyObject* Timestamp(PyObject*, PyObject* args) {
         int year, month, day, hour = 0, minute = 0;
         double second = 0;
         PyObject* zone = Py_None;
-        if (!PyArg_ParseTuple(args, "iii|iidO", &year, &month, &day, &hour, &minute, &second, &zone)) throw PythonError{};
+        ReadArguments(args, "iii|iidO", &year, &month, &day, &hour, &minute, &second, &zone);
         const auto [whole, microseconds] = SplitSeconds(second);
-        return Construct(DateTimeCAPI->DateTimeType,
-                         Check(Py_BuildValue("(iiiiiOiO)", year, month, day, hour, minute, whole.Get(), microseconds, zone)));
+        return Construct(DateTimeCAPI->DateTimeType, "iiiiiOiO", year, month, day, hour, minute, whole.Get(), microseconds, zone);
     });
 }
 
@@ -75,7 +74,7 @@ struct LocalTime : std::tm {
 
 LocalTime ParseTicks(PyObject* args) {
     double ticks;
-    if (!PyArg_ParseTuple(args, "d", &ticks)) throw PythonError{};
+    ReadArguments(args, "d", &ticks);
     constexpr const char* complaint = "Invalid argument to date encode";
     constexpr double limit = 1e12;
     if (!(std::fabs(ticks) < limit)) RaiseMisuse(complaint);
@@ -91,28 +90,22 @@ LocalTime ParseTicks(PyObject* args) {
     return time;
 }
 
-PyObject* DateFromTicks(PyObject*, PyObject* args) {
-    return Guard([&] {
-        const LocalTime time = ParseTicks(args);
-        return Check(DateTimeCAPI->Date_FromDate(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, DateTimeCAPI->DateType));
-    });
+template <auto Make> PyObject* FromTicks(PyObject*, PyObject* args) {
+    return Guard([&] { return Make(ParseTicks(args)); });
 }
 
-PyObject* TimeFromTicks(PyObject*, PyObject* args) {
-    return Guard([&] {
-        const LocalTime time = ParseTicks(args);
-        return Check(DateTimeCAPI->Time_FromTime(time.tm_hour, time.tm_min, time.tm_sec, time.Microseconds, Py_None,
-                                                 DateTimeCAPI->TimeType));
-    });
+PyObject* DateOf(const LocalTime& time) {
+    return DateTimeCAPI->Date_FromDate(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, DateTimeCAPI->DateType);
 }
 
-PyObject* TimestampFromTicks(PyObject*, PyObject* args) {
-    return Guard([&] {
-        const LocalTime time = ParseTicks(args);
-        return Check(DateTimeCAPI->DateTime_FromDateAndTime(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, time.tm_hour,
-                                                            time.tm_min, time.tm_sec, time.Microseconds, Py_None,
-                                                            DateTimeCAPI->DateTimeType));
-    });
+PyObject* TimeOf(const LocalTime& time) {
+    return DateTimeCAPI->Time_FromTime(time.tm_hour, time.tm_min, time.tm_sec, time.Microseconds, Py_None,
+                                       DateTimeCAPI->TimeType);
+}
+
+PyObject* TimestampOf(const LocalTime& time) {
+    return DateTimeCAPI->DateTime_FromDateAndTime(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, time.tm_hour, time.tm_min,
+                                                  time.tm_sec, time.Microseconds, Py_None, DateTimeCAPI->DateTimeType);
 }
 
 PyObject* Binary(PyObject*, PyObject* args) { return Create<BinaryType>(nullptr, args, nullptr); }
@@ -121,9 +114,9 @@ PyMethodDef functions[] = {FunctionOf("connect", Create<ConnectionType>, ModuleD
                            {"Date", Date, METH_VARARGS, ModuleDocs::Date},
                            {"Time", Time, METH_VARARGS, ModuleDocs::Time},
                            {"Timestamp", Timestamp, METH_VARARGS, ModuleDocs::Timestamp},
-                           {"DateFromTicks", DateFromTicks, METH_VARARGS, ModuleDocs::DateFromTicks},
-                           {"TimeFromTicks", TimeFromTicks, METH_VARARGS, ModuleDocs::TimeFromTicks},
-                           {"TimestampFromTicks", TimestampFromTicks, METH_VARARGS, ModuleDocs::TimestampFromTicks},
+                           {"DateFromTicks", FromTicks<DateOf>, METH_VARARGS, ModuleDocs::DateFromTicks},
+                           {"TimeFromTicks", FromTicks<TimeOf>, METH_VARARGS, ModuleDocs::TimeFromTicks},
+                           {"TimestampFromTicks", FromTicks<TimestampOf>, METH_VARARGS, ModuleDocs::TimestampFromTicks},
                            {"Binary", Binary, METH_VARARGS, ModuleDocs::Binary},
                            {}};
 
@@ -132,27 +125,13 @@ PyModuleDef definition = {PyModuleDef_HEAD_INIT, "postgresql", ModuleDocs::Modul
 
 // Filling the module
 
-struct ModuleType {
-    PyTypeObject* Type;
-    const char* Name;
-};
-
 // Programs get objects of them, but have no name for the types.
-constexpr ModuleType types[] = {
-    {&ConnectionType, "connection"},
-    {&ConnectionPoolType, "connection_pool"},
-    {&ConnectionPoolingType, "connection_pool"},
-    {&CursorType, "cursor"},
-    {&DescriptionType, "description"},
-    {&DbTypeType, "typecast"},
-    {&SpecificType, "specific"},
-    {&NaNType, "NaN"},
-    {&InfinityType, "infinity"},
-    {&NegInfinityType, "neginfinity"},
-};
+constexpr PyTypeObject* types[] = {&ConnectionType,  &ConnectionPoolType, &ConnectionPoolingType, &CursorType,
+                                   &DescriptionType, &DbTypeType,         &SpecificType,          &NaNType,
+                                   &InfinityType,    &NegInfinityType};
 
 void AddTypes(PyObject* module) {
-    for (const ModuleType& item : types) ReadyType(*item.Type, item.Name);
+    for (PyTypeObject* type : types) Check(PyType_Ready(type));
     AddType(module, BinaryType);
     AddType(module, GeometricType);
     AddValueTypes(module);

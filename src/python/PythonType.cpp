@@ -40,15 +40,14 @@ TPythonType ClassifyPythonTypeObject(PyTypeObject* type) {
     return type->tp_iternext ? ptIterator : ptUnknown;
 }
 
-TDataType PythonTypeToDataType(TPythonType type, int length) {
-    constexpr int shortText = 65536;
+TDataType PythonTypeToDataType(TPythonType type) {
     switch (type) {
         case ptLong:
             return dtInt64;
         case ptFloat:
             return dtFloat;
         case ptUnicode:
-            return length < shortText ? dtString : dtMemo;
+            return dtString;
         case ptBytes:
             return dtBytes;
         case ptBinary:

@@ -36,5 +36,5 @@ enum class TPythonType : std::uint8_t {
 TPythonType GetPythonType(PyObject* value);  // nullptr is ptUnknown
 TPythonType ClassifyPythonTypeObject(PyTypeObject* type);
 
-// How values of a Python type are stored; length is that of a text in bytes. dtUnknown for types without a storage type.
-TDataType PythonTypeToDataType(TPythonType type, int length);
+// How values of a Python type are stored. dtUnknown for types without a storage type.
+TDataType PythonTypeToDataType(TPythonType type);

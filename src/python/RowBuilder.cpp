@@ -49,11 +49,6 @@ PyObject* RefuseDate() {
     return nullptr;
 }
 
-PyObject* NewDate(int year, int month, int day) {
-    if (year < 1 || year > 9999) return RefuseDate();
-    return DateTimeCAPI->Date_FromDate(year, month, day, DateTimeCAPI->DateType);
-}
-
 PyObject* NewTime(std::int64_t microseconds, PyObject* zone) {
     if (microseconds >= PgDayTicks) {
         PyErr_SetString(PyExc_ValueError, "Python has no time for this value: its hour is 24");
@@ -64,12 +59,10 @@ PyObject* NewTime(std::int64_t microseconds, PyObject* zone) {
                                        zone, DateTimeCAPI->TimeType);
 }
 
-PyObject* NewDateTime(const DateTimeFields& date, std::int64_t microseconds, PyObject* zone) {
-    if (date.Year < 1 || date.Year > 9999) return RefuseDate();
-    const auto seconds = static_cast<int>(microseconds / second);
-    return DateTimeCAPI->DateTime_FromDateAndTime(date.Year, date.Month, date.Day, seconds / 3600, seconds / 60 % 60,
-                                                  seconds % 60, static_cast<int>(microseconds % second), zone,
-                                                  DateTimeCAPI->DateTimeType);
+PyObject* NewDateTime(const DateTimeFields& value, PyObject* zone) {
+    if (value.Year < 1 || value.Year > 9999) return RefuseDate();
+    return DateTimeCAPI->DateTime_FromDateAndTime(value.Year, value.Month, value.Day, value.Hour, value.Minute, value.Second,
+                                                  value.Microsecond, zone, DateTimeCAPI->DateTimeType);
 }
 
 // Borrowed; nullptr with the interpreter's error set.
@@ -84,12 +77,11 @@ PyObject* GetZone(const Cell& cell, const Column& column) {
     return column.Zone.Get();
 }
 
-bool IsDay(std::int64_t day) { return day >= 1 && day <= 3'652'059; }  // 0001-01-01 to 9999-12-31
-
 PyObject* BuildPgDate(const Cell& cell, const Column&) {
-    if (!IsDay(cell.Integer)) return RefuseDate();
+    constexpr std::int32_t lastDay = 3'652'059;  // 9999-12-31
+    if (cell.Integer < 1 || cell.Integer > lastDay) return RefuseDate();
     const DateTimeFields date = DateOfDay(static_cast<std::int32_t>(cell.Integer));
-    return NewDate(date.Year, date.Month, date.Day);
+    return DateTimeCAPI->Date_FromDate(date.Year, date.Month, date.Day, DateTimeCAPI->DateType);
 }
 
 PyObject* BuildPgTime(const Cell& cell, const Column&) { return NewTime(cell.Integer, Py_None); }
@@ -103,17 +95,12 @@ PyObject* BuildPgTimeStamp(const Cell& cell, const Column& column) {
     if (cell.Integer == PgInfinity || cell.Integer == PgMinusInfinity) return RefuseDate();
     PyObject* zone = GetZone(cell, column);
     if (!zone) return nullptr;
-    const std::int64_t shown = cell.Integer + column.Offset * second;
-    const auto [days, ticks] = SplitTicks(shown);
-    if (!IsDay(days + DayOf2000)) return RefuseDate();
-    return NewDateTime(DateOfDay(days + DayOf2000), ticks, zone);
+    const auto [days, ticks] = SplitTicks(cell.Integer + column.Offset * second);
+    return NewDateTime(DecodePgTimeStamp(days, ticks), zone);
 }
 
 PyObject* BuildTimeStamp(const Cell& cell, const Column&) {
-    if (cell.Integer < 0) return RefuseDate();
-    const TSQLTimeStamp value = UnpackTimeStamp(cell.Integer);
-    const std::int64_t seconds = (value.Hour * 60 + value.Minute) * 60 + value.Second;
-    return NewDateTime(FieldsOf(value), seconds * second + value.Fractions, Py_None);
+    return cell.Integer < 0 ? RefuseDate() : NewDateTime(FieldsOf(UnpackTimeStamp(cell.Integer)), Py_None);
 }
 
 PyObject* BuildCast(const Cell& cell, const Column& column) {
@@ -171,7 +158,7 @@ std::vector<ResultColumn> RowBuilder::GetColumns() const {
         const auto& field = Field(i);
         const TypeCast* cast = columns_[i].Cast;
         columns.emplace_back(field.Name, field.DatabaseType, cast ? cast->DataType() : field.DataType,
-                             cast ? cast->Length() : field.Length, field.Scale, field.Size, field.Required);
+                             cast ? cast->Length() : field.Length, field.Size);
     }
     return columns;
 }

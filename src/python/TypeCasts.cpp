@@ -1,6 +1,6 @@
 #include "python/TypeCasts.h"
 
-#include <optional>
+#include <vector>
 
 #include "pg/values/TypeCodes.h"
 #include "python/Boundary.h"
@@ -15,70 +15,43 @@ using enum TPythonType;
 
 namespace {
 
-struct CastTarget {
-    TDataType Type;
-    int Length;
-};
-
-std::optional<CastTarget> GetCastTarget(PyObject* target) {
-    switch (GetPythonType(target)) {
-        case ptLong: {  // a text that is cut
-            const long length = PyLong_AsLong(target);
-            if (length == -1 && PyErr_Occurred()) throw PythonError{};
-            return CastTarget{dtString, NarrowTo<std::int32_t>(length)};
-        }
-        case ptType: {
-            const TPythonType type = ClassifyPythonTypeObject(reinterpret_cast<PyTypeObject*>(target));
-            const TDataType dataType = PythonTypeToDataType(type, -1);
-            if (dataType == dtUnknown) return std::nullopt;
-            return CastTarget{dataType, -1};
-        }
-        default:
-            return std::nullopt;
-    }
-}
-
-TVkMapRule NewRule(CastTarget target) {
+// For any column.
+TVkMapRule NewRule(PyObject* target) {
     TVkMapRule rule;
-    rule.FieldType = target.Type;
-    rule.FieldLength = target.Length;
     rule.IgnoreErrors = true;
+    const TPythonType kind = GetPythonType(target);
+    if (kind == ptLong) {  // a text that is cut
+        const long length = PyLong_AsLong(target);
+        if (length == -1 && PyErr_Occurred()) throw PythonError{};
+        rule.FieldType = dtString;
+        rule.FieldLength = NarrowTo<std::int32_t>(length);
+    } else if (kind == ptType) {
+        rule.FieldType = PythonTypeToDataType(ClassifyPythonTypeObject(reinterpret_cast<PyTypeObject*>(target)));
+    }
+    if (rule.FieldType == dtUnknown) RaiseMisuse("invalid python type");
     return rule;
 }
 
-// For the `type_code` of a column. Many types have the code 0.
-TVkMapRule NewTypeRule(int code, CastTarget target) {
-    if (code != dbNone && !PgDBTypeInfos.FindTypeInfo(code)) RaiseMisuse("invalid database type");
-    TVkMapRule rule = NewRule(target);
-    rule.DBType = code == dbNone ? TVkMapRule::OtherTypes : code;
-    return rule;
-}
-
-TVkMapRule NewTypeRule(PyObject* code, CastTarget target) {
-    int isTooLarge = 0;
-    const long number = PyLong_AsLongAndOverflow(code, &isTooLarge);
-    if (number == -1 && PyErr_Occurred()) throw PythonError{};
-    return NewTypeRule(std::in_range<int>(number) ? static_cast<int>(number) : -1, target);
-}
-
-void AddRules(std::vector<TVkMapRule>& rules, PyObject* item, CastTarget target) {
+// The same rule for each column that the item stands for.
+void AddRules(std::vector<TVkMapRule>& rules, PyObject* item, TVkMapRule rule) {
+    const auto addType = [&](int code) {  // the `type_code` of a column. Many types have the code 0
+        if (code != dbNone && !PgDBTypeInfos.FindTypeInfo(code)) RaiseMisuse("invalid database type");
+        rule.DBType = code == dbNone ? TVkMapRule::OtherTypes : code;
+        rules.push_back(rule);
+    };
     switch (GetPythonType(item)) {
         case ptLong:
-            rules.push_back(NewTypeRule(item, target));
-            break;
+            return addType(ToInt(item));
         case ptDescription:
-            rules.push_back(NewTypeRule(reinterpret_cast<DescriptionObject*>(item)->TypeCode, target));
-            break;
+            return addType(ToInt(reinterpret_cast<DescriptionObject*>(item)->Fields[DescriptionObject::TypeCode]));
         case ptUnicode:
-            rules.push_back(NewRule(target));
-            rules.back().FieldName = GetText(item);
-            break;
+            rule.FieldName = GetText(item);
+            return rules.push_back(rule);
         case ptDbType: {
             const auto& family = *reinterpret_cast<DbTypeObject*>(item);
-            const TPythonSequence codes(family.Values);
-            codes.ForEach([&](PyObject* code, PyObject*) { rules.push_back(NewTypeRule(code, target)); });
-            for (const int code : family.AlsoEqual) rules.push_back(NewTypeRule(code, target));
-            break;
+            TPythonSequence(family.Values).ForEach([&](PyObject* code, PyObject*) { addType(ToInt(code)); });
+            for (const int code : family.AlsoEqual) addType(code);
+            return;
         }
         default:
             RaiseWrongType();
@@ -87,20 +60,18 @@ void AddRules(std::vector<TVkMapRule>& rules, PyObject* item, CastTarget target)
 
 }  // namespace
 
-std::vector<TVkMapRule> ParseTypeCasts(PyObject* args) {
-    const Py_ssize_t count = CountArguments(args, nullptr);
+void AddTypeCasts(TPythonPostgreSQLConnection& connection, TVkMapRules& rules, PyObject* args) {
+    const Py_ssize_t count = PyTuple_GET_SIZE(args);
     if (count < 1 || count > 2) RaiseWrongCount();
-    PyObject* item = PyTuple_GET_ITEM(args, 0);
-    const TPythonSequence items(item);
-    const std::optional<CastTarget> target = GetCastTarget(count > 1 ? PyTuple_GET_ITEM(args, 1) : nullptr);
-    if (!target && items.Kind() != ptDict) RaiseMisuse("invalid python type");
-
-    std::vector<TVkMapRule> rules;
-    items.ForEach([&](PyObject* column, PyObject* value) {
-        const bool isPair = items.Kind() == ptDict;
-        const auto own = isPair ? GetCastTarget(value) : target;
-        if (!own) RaiseMisuse("invalid python type");
-        AddRules(rules, isPair ? column : value, *own);
+    const TPythonSequence items(PyTuple_GET_ITEM(args, 0));
+    std::vector<TVkMapRule> added;
+    if (items.Kind() == ptDict) {
+        items.ForEach([&](PyObject* column, PyObject* target) { AddRules(added, column, NewRule(target)); });
+    } else {
+        const TVkMapRule rule = NewRule(count > 1 ? PyTuple_GET_ITEM(args, 1) : nullptr);
+        items.ForEach([&](PyObject*, PyObject* column) { AddRules(added, column, rule); });
+    }
+    connection.WithPgConnection([&](TPgSQLConnection&) {
+        for (const TVkMapRule& rule : added) rules.AddRule(rule);
     });
-    return rules;
 }

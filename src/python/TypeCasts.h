@@ -1,9 +1,7 @@
 #pragma once
 
-#include <vector>
-
 #include "data/convert/MapRules.h"
-#include "python/PyRef.h"
+#include "python/Connection.h"
 
-// The rules that the arguments of addtypecast() stand for. Touches no connection, so the caller can take its mutex afterwards.
-std::vector<TVkMapRule> ParseTypeCasts(PyObject* args);
+// Adds what the arguments of addtypecast() stand for to rules that belong to the connection's mutex.
+void AddTypeCasts(TPythonPostgreSQLConnection& connection, TVkMapRules& rules, PyObject* args);

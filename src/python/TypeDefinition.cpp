@@ -1,9 +1,6 @@
 #include "python/TypeDefinition.h"
 
 #include <cstring>
-#include <string>
-
-#include "python/ErrorHandler.h"
 
 PyObject* GetItemOrSlice(PyObject* sequence, PyObject* key) {
     if (PySlice_Check(key)) {
@@ -18,12 +15,7 @@ void AddAttribute(PyObject* module, const char* name, const PyRef& value) {
     Check(PyObject_SetAttrString(module, name, value.Get()));
 }
 
-void ReadyType(PyTypeObject& type, const char* name) {
-    if (PyType_Ready(&type) < 0) throw DbApiError(ImportError, std::string(name) + " type object initialization failed");
-}
-
 void AddType(PyObject* module, PyTypeObject& type) {
-    const char* name = std::strchr(type.tp_name, '.') + 1;
-    ReadyType(type, name);
-    AddAttribute(module, name, PyRef::Borrow(reinterpret_cast<PyObject*>(&type)));
+    Check(PyType_Ready(&type));
+    AddAttribute(module, std::strchr(type.tp_name, '.') + 1, PyRef::Borrow(reinterpret_cast<PyObject*>(&type)));
 }

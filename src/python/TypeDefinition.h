@@ -1,10 +1,28 @@
 #pragma once
 
+#include <cstddef>
+
 #include "python/PyRef.h"
 
 // What the module's types are made of, and how they come into it.
 
 inline constexpr PyVarObject TypeHead = {PyObject_HEAD_INIT(nullptr) 0};
+
+// A text for help(), written as it is read. There, each line ends with a carriage return, too.
+template <std::size_t Size> class HelpText {
+public:
+    constexpr HelpText(const char (&text)[Size]) {
+        char* end = text_;
+        for (const char c : text) {
+            if (c == '\n') *end++ = '\r';
+            *end++ = c;
+        }
+    }
+    constexpr operator const char*() const { return text_; }
+
+private:
+    char text_[2 * Size] = {};
+};
 
 // tp_dealloc of a type whose objects own the given members.
 template <class T, PyObject* T::*... Members> void Deallocate(PyObject* self) {
@@ -35,16 +53,17 @@ template <class T, PyObject* T::*... Members> struct Container {
 // `sequence[key]` for a type with sequence methods, which alone take no slices. A slice is a tuple.
 PyObject* GetItemOrSlice(PyObject* sequence, PyObject* key);
 
+// A function or method that takes keywords.
+inline PyMethodDef FunctionOf(const char* name, PyCFunctionWithKeywords call, const char* doc) {
+    return {name, reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(call)), METH_VARARGS | METH_KEYWORDS, doc};
+}
+
 // For the module
 
 // Makes an object, as Point(1, 2) does.
 template <PyTypeObject& Type> PyObject* Create(PyObject*, PyObject* args, PyObject* keywords) {
     return PyObject_Call(reinterpret_cast<PyObject*>(&Type), args, keywords);
 }
-inline PyMethodDef FunctionOf(const char* name, PyCFunctionWithKeywords call, const char* doc) {
-    return {name, reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(call)), METH_VARARGS | METH_KEYWORDS, doc};
-}
 
 void AddAttribute(PyObject* module, const char* name, const PyRef& value);
-void ReadyType(PyTypeObject& type, const char* name);  // before its first use; the name is for the error
-void AddType(PyObject* module, PyTypeObject& type);    // and makes it an attribute, by its tp_name
+void AddType(PyObject* module, PyTypeObject& type);  // readies it, and makes it an attribute by its tp_name

@@ -185,7 +185,7 @@ class ParameterTest(DatabaseTest):
                 (datetime.datetime, moment.replace(tzinfo=zone), "2024-03-12 10:20:30+02"), (datetime.datetime, "no date", value),
                 (datetime.datetime, "10:20:30", value), (datetime.datetime, datetime.time(1, 2), value), (datetime.datetime, 5, value),
                 (datetime.datetime, "2024-03-12T10:20Z", "2024-03-12 10:20:00+00"), (datetime.date, "3/12/2024", "2024-12-03"),
-                (datetime.date, "infinity", "infinity"),
+                (datetime.date, "infinity", "infinity"), (datetime.date, datetime.date(1899, 12, 30), "1899-12-30"),
                 (datetime.time, "10:20:30", "10:20:30"), (datetime.time, datetime.time(1, 2), "01:02:00"),
                 (datetime.time, "10:20+02", "10:20:00+02"), (datetime.time, moment, value), (datetime.time, "no time", value),
                 (postgresql.numeric, "1.50", "1.50"), (postgresql.numeric, 5, "5"), (postgresql.numeric, "no number", value),
