@@ -1,7 +1,5 @@
 #include "pg/protocol/TextQuery.h"
 
-#include <optional>
-
 #include "pg/protocol/Question.h"
 #include "pg/protocol/Request.h"
 #include "runtime/Number.h"
@@ -9,8 +7,6 @@
 class TextResult final : public ResultHandler {
 public:
     explicit TextResult(const ProtocolState& protocol) : protocol_(protocol) {}
-
-    std::optional<int> Columns, Rows;  // that there must be
 
     void OnFields(const TPgSQLItemDescs& fields) override {
         Result.values_.clear();
@@ -29,19 +25,6 @@ public:
         }
     }
 
-    void OnComplete(const CommandTag&) override {
-        if (Result.FieldCount() != Columns.value_or(Result.FieldCount())) RaiseUnexpectedResponse();
-        if (Result.RowCount() != Rows.value_or(Result.RowCount())) RaiseUnexpectedResponse();
-    }
-
-    TPgSQLResultSet Run(ProtocolState& protocol, std::string_view query, bool keepsMeaning = false) {
-        PgRequest request(protocol, *this);
-        request.KeepsMeaning = keepsMeaning;
-        request.Query(query);
-        request.Run();
-        return std::move(Result);
-    }
-
     TPgSQLResultSet Result;
 
 private:
@@ -49,17 +32,22 @@ private:
 };
 
 TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query, bool keepsMeaning) {
-    return TextResult(protocol).Run(protocol, query, keepsMeaning);
+    TextResult answer(protocol);
+    PgRequest request(protocol, answer);
+    request.KeepsMeaning = keepsMeaning;
+    request.Query(query);
+    request.Run();
+    return std::move(answer.Result);
 }
 
 TPgSQLResultSet AskForRows(ProtocolState& protocol, std::string_view question, int columns) {
-    TextResult result(protocol);
-    result.Columns = columns;
-    return result.Run(protocol, QualifyQuestion(question));
+    auto result = QueryText(protocol, QualifyQuestion(question));
+    if (result.FieldCount() != columns) protocol.RaiseUnexpected();
+    return result;
 }
 
 std::string AskForValue(ProtocolState& protocol, std::string_view question) {
-    TextResult result(protocol);
-    result.Columns = result.Rows = 1;
-    return result.Run(protocol, QualifyQuestion(question)).GetValue(0, 0);
+    const auto result = AskForRows(protocol, question, 1);
+    if (result.RowCount() != 1) protocol.RaiseUnexpected();
+    return result.GetValue(0, 0);
 }
