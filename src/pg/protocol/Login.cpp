@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "crypto/hash/Hash.h"
 #include "net/Transport.h"
 #include "net/Vio.h"
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/ErrorResponse.h"
-#include "pg/protocol/Md5Password.h"
 #include "pg/protocol/OpenStream.h"
 #include "pg/protocol/Protocol20.h"
 #include "pg/protocol/Scram.h"
@@ -26,12 +26,17 @@ enum class Request : std::int32_t { Ok = 0, Cleartext = 3, Crypt = 4, MD5 = 5, S
 
 [[noreturn]] void RaiseUnknownMethod() { throw EPgError(TPgSeverity::sFatal, "Unknown auth method"); }
 
+std::string HexMd5(std::string_view first, std::span<const std::byte> second) {
+    THash_MD5 hash;
+    hash.TransformBlock(AsBytes(first));
+    return BytesToHex(hash.TransformFinalBlock(second));
+}
+
 }  // namespace
 
-TPgSQLLogin::TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings, bool keepsNotices)
+TPgSQLLogin::TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings)
     : plan_(std::move(plan)),
       settings_(settings),
-      keepsNotices_(keepsNotices),
       mode_(EffectiveMode(*plan_, settings.SSLMode)),
       applicationName_(settings.ApplicationName) {}
 
@@ -106,9 +111,11 @@ void TPgSQLLogin::Authenticate() {
             case Request::Crypt:
                 SendPassword(TUnixCrypt::Crypt(request.ReadBytes(2), AsBytes(settings_.Password)));
                 break;
-            case Request::MD5:
-                SendPassword(MakeMD5Password(settings_.Username, settings_.Password, request.ReadBytes(4)));
+            case Request::MD5: {
+                const SecretText stored = HexMd5(settings_.Password, AsBytes(settings_.Username));  // as good as the password
+                SendPassword("md5" + HexMd5(stored, request.ReadBytes(4)));
                 break;
+            }
             case Request::Sasl:
                 AuthenticateSasl(request);
                 break;
@@ -207,7 +214,7 @@ ServerMessage TPgSQLLogin::ReadMessage() {
             case TPgSQLNet::BareError:
                 throw ReadErrorResponse(message, encoding);
             case 'N':
-                if (keepsNotices_) result_.Notices.push_back(ReadErrorResponse(message, encoding));
+                result_.Notices.push_back(ReadErrorResponse(message, encoding));
                 break;
             case 'S':
                 ReadParameter(WireReader(message.Body));

@@ -26,7 +26,7 @@ public:
         TPgErrors Notices;  // not handed to anybody yet
     };
 
-    TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings, bool keepsNotices = true);
+    TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings);
 
     // Tries again where a server wants another encryption, or does not know the application name.
     Result Run();
@@ -44,7 +44,6 @@ private:
 
     const std::shared_ptr<const TransportPlan> plan_;
     const PgSettings& settings_;
-    const bool keepsNotices_;
     TSSLMode mode_;
     bool isSecure_ = false;
     std::string applicationName_;

@@ -32,7 +32,7 @@ void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const Pg
     ImmediateNotices = settings.ImmediateNotices;
     IsRedshift = settings.RedshiftMode;
     TakesOnlyTexts = settings.SpeaksProtocol20();
-    auto login = TPgSQLLogin(std::move(plan), settings, OnNotice != nullptr).Run();
+    auto login = TPgSQLLogin(std::move(plan), settings).Run();
     cancelTarget_ = login.Cancel;
     login.Stream.Vio()->SetTimeout(0);
     Open(std::move(login));
