@@ -33,46 +33,28 @@ std::string GetParametersQuestion() {
     return QualifyQuestion("SELECT name, setting FROM pg_catalog.pg_settings WHERE " + conditions);
 }
 
-void AppendField(ByteBuffer& out, std::string_view text, std::size_t size) {
-    const auto field = out.Extend(size);
-    std::ranges::fill(field, std::byte{0});
-    std::ranges::copy(AsBytes(text.substr(0, size)), field.begin());
-}
+constexpr std::string_view Zero("", 1);  // ends a text
 
-void AppendCString(ByteBuffer& out, std::string_view text) {
-    out.Append(text);
-    out.AppendBE<char>(0);
+template <class... Parts> void AppendMessage(ByteBuffer& out, char code, const Parts&... parts) {
+    const TPgSQLNet::OpenMessage message(out, code);
+    (out.Append(parts), ...);
 }
-
-template <class Write> std::string MakeMessage(char code, Write&& write) {
+template <class... Parts> std::string MakeMessage(char code, const Parts&... parts) {
     ByteBuffer out;
-    {
-        TPgSQLNet::OpenMessage message(out, code);
-        write(out);
-    }
+    AppendMessage(out, code, parts...);
     return std::string(AsText(out.Data()));
-}
-std::string MakeMessage(char code) {
-    return MakeMessage(code, [](auto&) {});
 }
 
 std::string MakeError(char code, std::string_view severity, std::string_view text) {
-    return MakeMessage(code, [&](auto& out) {
-        out.Append("S");
-        AppendCString(out, severity);
-        out.Append("M");
-        AppendCString(out, text);
-        out.template AppendBE<char>(0);
-    });
+    return MakeMessage(code, "S", severity, Zero, "M", text, Zero, Zero);
 }
 
 // Tells the session of no columns yet: they follow when the rows arrive.
 std::string DescribeParameters(const std::vector<std::uint32_t>& types) {
-    const auto parameters = MakeMessage('t', [&](auto& out) {
-        out.template AppendBE<std::uint16_t>(static_cast<std::uint16_t>(types.size()));
-        for (const auto type : types) out.template AppendBE<std::uint32_t>(type);
-    });
-    return parameters + MakeMessage('n');
+    ByteBuffer parameters;
+    parameters.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(types.size()));
+    for (const auto type : types) parameters.AppendBE<std::uint32_t>(type);
+    return MakeMessage('t', parameters.Data()) + MakeMessage('n');
 }
 
 // Reads a 3.0 list of format codes and tells the one of each value.
@@ -138,51 +120,59 @@ std::size_t TPgSQLProtocol20::WriteMessage(std::string_view waiting) {
 
     const char code = isStarted_ ? waiting[0] : '\0';
     const WireReader body(AsBytes(waiting.substr(0, size)).subspan(codeSize + LengthSize));
-    if (copyIn_) {
-        switch (code) {
-            case 'd':
-                WriteCopy(AsText(body.Rest()));
-                break;
-            case 'c':
-                EndCopy();
-                break;
-            case 'f':
-                GiveUpCopy();
-                break;
-            default:  // the session does not know of the COPY yet
-                GiveUpCopy();
-                return 0;
-        }
-        return size;
+    const bool isCopyData = code == 'd' || code == 'c' || code == 'f';
+    if (copyIn_ && !isCopyData) {  // the session does not know of the COPY yet
+        GiveUpCopy();
+        return 0;
     }
+    if (code == 'S' && isOwnTransaction_ && !commands_.empty()) {  // its COMMIT must not run when they fail
+        AskPart();
+        return 0;
+    }
+    const bool isSkipped = skipsToSync_ && std::string_view("PBDEC").find(code) != std::string_view::npos;
+    if (copyIn_ == isCopyData && !isSkipped) WriteMessage(code, body);
+    return size;
+}
+
+void TPgSQLProtocol20::WriteMessage(char code, WireReader body) {
     switch (code) {
         case '\0':
-            WriteStartup(body);
-            break;
+            return WriteStartup(body);
         case 'p':
             toServer_.AppendBE<std::uint32_t>(static_cast<std::uint32_t>(LengthSize + body.Left()));
-            toServer_.Append(body.Rest());
-            break;
+            return toServer_.Append(body.Rest());
         case 'Q':
-            WriteText(body);
-            break;
+            return WriteText(body);
         case 'F':
-            WriteFunctionCall(body);
-            break;
+            return WriteFunctionCall(body);
         case 'X':
-            toServer_.AppendBE<char>('X');
-            break;
+            return toServer_.AppendBE<char>('X');
+        case 'd':
+            return WriteCopy(AsText(body.Rest()));
+        case 'c':
+            return EndCopy();
+        case 'f':
+            return GiveUpCopy();
+        case 'P':
+            return Parse(body);
+        case 'B':
+            return Bind(body);
+        case 'D':
+            return Describe(body);
+        case 'E':
+            return Execute(body);
+        case 'C':
+            return CloseNamed(body);
         case 'S':
-            if (isOwnTransaction_ && !commands_.empty()) {  // its COMMIT must not run when they fail
+            return Sync();
+        case 'H':
+            // The session may wait for a description. For the end of a command it waits at the Sync.
+            if (commands_.empty()) {
+                toSession_.Append(std::exchange(answers_, {}));
+            } else if (!answers_.empty() || commands_.back().Origin == From::Us) {
                 AskPart();
-                return 0;
             }
-            Sync();
-            break;
-        default:
-            if (!skipsToSync_ || code == 'H') WriteStatement(code, body);
     }
-    return size;
 }
 
 void TPgSQLProtocol20::WriteStartup(WireReader body) {
@@ -193,19 +183,19 @@ void TPgSQLProtocol20::WriteStartup(WireReader body) {
         if (name == "user") user = value;
         if (name == "database") database = value;
     }
-    constexpr std::int32_t size = 296;
-    toServer_.AppendBE<std::int32_t>(size);
+    // Each text has its place, with zeros behind it.
+    std::string fields(database.substr(0, 64));
+    fields.resize(64);
+    fields.append(user, 0, 32).resize(96);
+    fields.append("-c extra_float_digits=2").resize(288);  // else texts of floats are rounded before version 12
+    toServer_.AppendBE<std::int32_t>(296);                 // with these two numbers
     toServer_.AppendBE<std::int32_t>(ProtocolVersion20);
-    AppendField(toServer_, database, 64);
-    AppendField(toServer_, user, 32);
-    AppendField(toServer_, "-c extra_float_digits=2", 64);  // else texts of floats are rounded before version 12
-    AppendField(toServer_, {}, 2 * 64);                     // unused, terminal
+    toServer_.Append(fields);
     isStarted_ = true;
 }
 
 void TPgSQLProtocol20::WriteFunctionCall(WireReader body) {
-    toServer_.AppendBE<char>('F');
-    AppendCString(toServer_, " ");
+    toServer_.Append(std::string_view("F \0", 3));
     toServer_.AppendBE<std::uint32_t>(body.ReadUInt32());
     ReadFormats(body);
     toServer_.AppendBE<std::int32_t>(body.ReadWord());
@@ -221,31 +211,6 @@ void TPgSQLProtocol20::WriteText(WireReader body) {
 }
 
 // Messages of the extended protocol
-
-void TPgSQLProtocol20::WriteStatement(char code, WireReader body) {
-    switch (code) {
-        case 'P':
-            return Parse(body);
-        case 'B':
-            return Bind(body);
-        case 'D':
-            return Describe(body);
-        case 'E':
-            return Execute(body);
-        case 'C':
-            return CloseNamed(body);
-        case 'H':
-            // The session may wait for a description. For the end of a command it waits at the Sync.
-            if (commands_.empty()) {
-                toSession_.Append(std::exchange(answers_, {}));
-            } else if (!answers_.empty() || commands_.back().Origin == From::Us) {
-                AskPart();
-            }
-            return;
-        default:  // the data of a COPY that has failed
-            return;
-    }
-}
 
 void TPgSQLProtocol20::Parse(WireReader body) {
     const std::string name(body.ReadCString());
@@ -409,7 +374,8 @@ void TPgSQLProtocol20::Ask(Question question, const std::string& text) {
     // The function does what SET does, but only SET shows in an answer.
     if (question.Kind != Asked::Own && strcasestr(text.c_str(), "set_config")) asksForParameters_ = mayRevert_ = true;
     toServer_.AppendBE<char>('Q');
-    AppendCString(toServer_, encoding_->Encode(text));
+    toServer_.Append(encoding_->Encode(text));
+    toServer_.Append(Zero);
     question_ = std::move(question);
 }
 
@@ -507,14 +473,10 @@ bool TPgSQLProtocol20::ReadMessage(WireReader& received) {
 }
 
 void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
-    const auto copy = [&](std::span<const std::byte> content, std::string_view more = {}) {
-        TPgSQLNet::OpenMessage message(toSession_, code);
-        toSession_.Append(content);
-        toSession_.Append(more);
-    };
+    const auto copy = [&](const auto&... parts) { AppendMessage(toSession_, code, parts...); };
     constexpr std::string_view answers = "TDCIVGHZ";
     const bool endsLogin = code == 'Z' && !isLoggedIn_;
-    if (!question_ && !endsLogin && answers.find(code) != answers.npos) return copy({});  // for the session to refuse
+    if (!question_ && !endsLogin && answers.find(code) != answers.npos) return copy();  // for the session to refuse
     switch (code) {
         case 'R': {
             constexpr int crypt = 4, md5 = 5;
@@ -527,7 +489,7 @@ void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
             const auto start = body.Rest();
             body.ReadInt32();
             body.ReadCString();
-            return copy(start.first(start.size() - body.Left()), {"", 1});  // the payload
+            return copy(start.first(start.size() - body.Left()), Zero);  // the payload
         }
         case 'E':
         case 'N':
@@ -540,7 +502,7 @@ void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
             return ReadComplete(body.ReadCString());
         case 'I':
             body.ReadCString();
-            if (question_->Kind == Asked::Text) copy({});
+            if (question_->Kind == Asked::Text) copy();
             return;
         case 'V':
             return ReadFunctionResult(body);
@@ -555,19 +517,16 @@ void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
             copyIn_ = code == 'G';
             copyOut_ = code == 'H';
             copied_ = {};
-            return copy({}, {"\0\0\0", 3});
+            return copy(std::string_view("\0\0\0", 3));
         default:
-            return copy({});
+            return copy();
     }
 }
 
 void TPgSQLProtocol20::ReadError(char code, WireReader& body) {
     // A server that does not speak 2.0 at all says so in 3.0.
-    if (WireReader(body).ReadByte() == 0) {
-        const auto content = body.ReadBytes(std::max(body.ReadUInt32(), LengthSize) - LengthSize);
-        TPgSQLNet::OpenMessage message(toSession_, code);
-        return toSession_.Append(content);
-    }
+    if (WireReader(body).ReadByte() == 0)
+        return AppendMessage(toSession_, code, body.ReadBytes(std::max(body.ReadUInt32(), LengthSize) - LengthSize));
     auto text = body.ReadCString();
     auto severity = text.find(':') == text.npos ? std::string_view("ERROR") : Trim(FetchToken(text, ":"));
     if (code == 'E' && copyIn_) severity = "FATAL";  // the server takes the data on their way for messages
@@ -600,19 +559,14 @@ void TPgSQLProtocol20::BeginAnswer(std::string_view columns) {
 }
 
 void TPgSQLProtocol20::ReadFields(WireReader& body) {
-    const auto count = body.ReadWord();
-    const auto columns = MakeMessage('T', [&](auto& out) {
-        out.template AppendBE<std::uint16_t>(count);
-        for (int i = 0; i < count; ++i) {
-            AppendCString(out, body.ReadCString());
-            out.template AppendBE<std::uint32_t>(0);  // table
-            out.template AppendBE<std::uint16_t>(0);  // and column
-            out.Append(body.ReadBytes(10));           // type, its size and modifier
-            out.template AppendBE<std::uint16_t>(0);  // text
-        }
-    });
+    const auto count = WireReader(body).ReadWord();
+    std::string columns(body.ReadText(sizeof count));
+    for (int i = 0; i < count; ++i) {
+        columns.append(body.ReadCString()).append(7, '\0');  // its end; no table and column
+        columns.append(body.ReadText(10)).append(2, '\0');   // type, its size and modifier; text
+    }
     fieldCount_ = count;
-    BeginAnswer(columns);
+    BeginAnswer(MakeMessage('T', columns));
 }
 
 void TPgSQLProtocol20::ReadRow(WireReader& body) {
@@ -650,9 +604,7 @@ void TPgSQLProtocol20::TellParameter(std::string_view name, std::string_view val
         const auto* encoding = FindClientEncoding(value);
         encoding_ = encoding ? encoding : &Encoding::GetUnknown();
     }
-    TPgSQLNet::OpenMessage message(toSession_, 'S');
-    AppendCString(toSession_, name);
-    AppendCString(toSession_, value);
+    AppendMessage(toSession_, 'S', name, Zero, value, Zero);
 }
 
 void TPgSQLProtocol20::ReadCopyLine(WireReader& body) {
@@ -663,20 +615,17 @@ void TPgSQLProtocol20::ReadCopyLine(WireReader& body) {
         copyOut_ = false;
         return;
     }
-    TPgSQLNet::OpenMessage message(toSession_, 'd');
-    toSession_.Append(line);
+    AppendMessage(toSession_, 'd', line);
 }
 
 void TPgSQLProtocol20::ReadFunctionResult(WireReader& body) {
-    std::optional<std::span<const std::byte>> value;
+    std::string_view value = "\xff\xff\xff\xff";  // NULL
     auto part = body.ReadByte();
     if (part == 'G') {
-        value = body.ReadBytes(body.ReadUInt32());
+        value = body.ReadText(LengthSize + WireReader(body).ReadUInt32());
         part = body.ReadByte();
     }
-    TPgSQLNet::OpenMessage message(toSession_, part == '0' ? 'V' : '?');
-    toSession_.AppendBE<std::int32_t>(value ? static_cast<std::int32_t>(value->size()) : -1);
-    if (value) toSession_.Append(*value);
+    AppendMessage(toSession_, part == '0' ? 'V' : '?', value);
 }
 
 void TPgSQLProtocol20::ReadComplete(std::string_view tag) {
@@ -705,21 +654,16 @@ void TPgSQLProtocol20::ReadComplete(std::string_view tag) {
     }
     // A portal tells by another message that there may be more, and never says FETCH.
     if (command.Limit && *command.Limit > 0 && tag == "FETCH " + std::to_string(*command.Limit))
-        return toSession_.Append(MakeMessage('s'));
-    TPgSQLNet::OpenMessage message(toSession_, 'C');
-    if (command.Limit && tag.starts_with("FETCH")) {
-        toSession_.Append("SELECT");
-        tag.remove_prefix(5);
-    }
-    AppendCString(toSession_, tag);
+        return AppendMessage(toSession_, 's');
+    const bool isFetch = command.Limit && tag.starts_with("FETCH");
+    AppendMessage(toSession_, 'C', isFetch ? "SELECT" : "", tag.substr(isFetch ? 5 : 0), Zero);
 }
 
 void TPgSQLProtocol20::ReadReady() {
     if (copyIn_) return End(EUnexpectedResponse().what());
     if (!std::exchange(isLoggedIn_, true)) {
         // As it is in versions that do not have the setting.
-        toSession_.Append(
-            MakeMessage('S', [](auto& out) { out.Append(std::string_view("standard_conforming_strings\0off", 32)); }));
+        AppendMessage(toSession_, 'S', "standard_conforming_strings", Zero, "off", Zero);
         asksForParameters_ = true;
     } else {
         const auto question = std::exchange(question_, std::nullopt).value();
@@ -738,6 +682,5 @@ void TPgSQLProtocol20::ReadReady() {
             return Ask({Asked::Own}, sql);
         }
     }
-    TPgSQLNet::OpenMessage message(toSession_, 'Z');
-    toSession_.AppendBE<char>(status_);
+    AppendMessage(toSession_, 'Z', std::string_view(&status_, 1));
 }

@@ -72,10 +72,10 @@ private:
     // To the server
     bool WriteWaiting();
     std::size_t WriteMessage(std::string_view waiting);
+    void WriteMessage(char code, WireReader body);
     void WriteStartup(WireReader body);
     void WriteFunctionCall(WireReader body);
     void WriteText(WireReader body);
-    void WriteStatement(char code, WireReader body);
     void Parse(WireReader body);
     void Bind(WireReader body);
     void Describe(WireReader body);
