@@ -2,7 +2,6 @@
 
 #include <map>
 
-#include "runtime/Encoding.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 

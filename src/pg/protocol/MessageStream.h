@@ -6,11 +6,10 @@
 #include <string>
 #include <string_view>
 
+#include "net/Vio.h"
 #include "pg/protocol/WireReader.h"
 #include "runtime/Bytes.h"
-
-class Encoding;
-class TVkVio;
+#include "runtime/Encoding.h"
 
 // One message of the server. The body lies in the receive buffer: it is valid until the next read.
 struct ServerMessage {
@@ -48,14 +47,9 @@ class TPgSQLNet {
 public:
     class OpenMessage;
 
-    TPgSQLNet();
-    TPgSQLNet(TPgSQLNet&&) noexcept;
-    TPgSQLNet& operator=(TPgSQLNet&&) noexcept;
-    ~TPgSQLNet();
-
     void SetVio(std::unique_ptr<TVkVio> vio);  // closes the previous one; nothing of it stays buffered
     TVkVio* Vio() const { return vio_.get(); }
-    std::unique_ptr<TVkVio> TakeVio();
+    std::unique_ptr<TVkVio> TakeVio() { return std::move(vio_); }
 
     // Texts go out and come in with TextEncoding(): UTF-8 unless the session speaks another one.
     void FollowEncoding(std::string_view parameter, std::string_view value);  // when the server reports its client_encoding
@@ -106,10 +100,11 @@ private:
     [[noreturn]] void RaiseTransportError() const;
 
     std::unique_ptr<TVkVio> vio_;
-    const Encoding* encoding_;
+    const Encoding* encoding_ = &Encoding::GetEncoding(65001);  // UTF-8
     ByteBuffer out_;
     std::size_t written_ = 0;  // of out_, when FlushWhile has stopped
-    std::unique_ptr<std::byte[]> buffer_;
+    static constexpr std::size_t BufferSize = 65536;
+    std::unique_ptr<std::byte[]> buffer_ = std::make_unique_for_overwrite<std::byte[]>(BufferSize);
     std::size_t position_ = 0;
     std::size_t end_ = 0;
     bool allowsLong_ = false;

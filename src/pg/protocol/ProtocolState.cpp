@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "net/Vio.h"
 #include "pg/protocol/CancelRequest.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/Request.h"

@@ -5,7 +5,6 @@
 #include <ranges>
 #include <utility>
 
-#include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/LentSession.h"
 #include "runtime/TimeLimit.h"
