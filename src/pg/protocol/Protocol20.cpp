@@ -176,7 +176,7 @@ void TPgSQLProtocol20::WriteMessage(char code, WireReader body) {
 }
 
 void TPgSQLProtocol20::WriteStartup(WireReader body) {
-    body.Skip(sizeof(std::int32_t));
+    body.ReadInt32();  // the version
     std::string_view user, database;
     for (auto name = body.ReadCString(); !name.empty(); name = body.ReadCString()) {
         const auto value = body.ReadCString();
@@ -453,7 +453,7 @@ std::size_t TPgSQLProtocol20::ReadNoWait(std::span<std::byte> to) {
 
 // Without lengths a message is complete when it can be read to its end. Until then nothing may change.
 bool TPgSQLProtocol20::ReadMessage(WireReader& received) {
-    if (received.AtEnd()) return false;
+    if (received.Left() == 0) return false;
     auto body = received;
     try {
         if (copyOut_) {
@@ -649,9 +649,8 @@ void TPgSQLProtocol20::ReadComplete(std::string_view tag) {
         if (status_ == 'E') status_ = 'I';  // the transaction has ended after all
         return;
     }
-    if (question_->Kind == Asked::Group || question_->Kind == Asked::Part) {
-        if (command.Origin != From::Session) return;
-    }
+    const bool isTogether = question_->Kind == Asked::Group || question_->Kind == Asked::Part;
+    if (isTogether && command.Origin != From::Session) return;
     // A portal tells by another message that there may be more, and never says FETCH.
     if (command.Limit && *command.Limit > 0 && tag == "FETCH " + std::to_string(*command.Limit))
         return AppendMessage(toSession_, 's');
