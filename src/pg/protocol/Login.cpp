@@ -4,7 +4,6 @@
 
 #include "crypto/hash/Hash.h"
 #include "net/Transport.h"
-#include "net/Vio.h"
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/OpenStream.h"
@@ -37,7 +36,8 @@ std::string HexMd5(std::string_view first, std::span<const std::byte> second) {
 TPgSQLLogin::TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings)
     : plan_(std::move(plan)),
       settings_(settings),
-      mode_(EffectiveMode(*plan_, settings.SSLMode)),
+      // TLS switched on in the options is never taken for a mere wish.
+      mode_(plan_->SSLOptions.Enabled && settings.SSLMode == TSSLMode::smDisable ? TSSLMode::smRequire : settings.SSLMode),
       applicationName_(settings.ApplicationName) {}
 
 TPgSQLLogin::Result TPgSQLLogin::Run() {

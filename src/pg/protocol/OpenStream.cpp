@@ -1,7 +1,6 @@
 #include "pg/protocol/OpenStream.h"
 
 #include "net/Transport.h"
-#include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/values/PgError.h"
 
@@ -39,10 +38,6 @@ void CheckHost(const std::string& host) {
 }
 
 }  // namespace
-
-TSSLMode EffectiveMode(const TransportPlan& plan, TSSLMode mode) {
-    return plan.SSLOptions.Enabled && mode == TSSLMode::smDisable ? TSSLMode::smRequire : mode;
-}
 
 TPgSQLNet OpenStream(const TransportPlan& plan, TSSLMode mode) {
     CheckHost(plan.Host);
