@@ -2,42 +2,35 @@
 
 #include "pg/protocol/Question.h"
 #include "pg/protocol/Request.h"
-#include "runtime/Number.h"
-
-class TextResult final : public ResultHandler {
-public:
-    explicit TextResult(const ProtocolState& protocol) : protocol_(protocol) {}
-
-    void OnFields(const TPgSQLItemDescs& fields) override {
-        Result.values_.clear();
-        Result.fieldCount_ = static_cast<int>(fields.size());
-    }
-
-    void OnRows(RowBatch& rows) override {
-        for (std::span<const std::byte> row; rows.Next(row);) {
-            WireReader reader(row);
-            if (reader.ReadWord() != Result.fieldCount_) RaiseUnexpectedResponse();
-            for (int i = 0; i < Result.fieldCount_; ++i) {
-                WireReader value;
-                reader.ReadValue(value);
-                Result.values_.push_back(protocol_.Decode(AsText(value.Rest())));
-            }
-        }
-    }
-
-    TPgSQLResultSet Result;
-
-private:
-    const ProtocolState& protocol_;
-};
 
 TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query, bool keepsMeaning) {
-    TextResult answer(protocol);
+    struct TextResult final : ResultHandler {
+        explicit TextResult(const ProtocolState& protocol) : Protocol(protocol) {}
+        void OnFields(const TPgSQLItemDescs& fields) override {
+            FieldCount = static_cast<int>(fields.size());
+            Values.clear();
+        }
+        void OnRows(RowBatch& rows) override {
+            for (std::span<const std::byte> row; rows.Next(row);) {
+                WireReader reader(row);
+                if (reader.ReadWord() != FieldCount) RaiseUnexpectedResponse();
+                for (int i = 0; i < FieldCount; ++i) {
+                    WireReader value;
+                    reader.ReadValue(value);
+                    Values.push_back(Protocol.Decode(AsText(value.Rest())));
+                }
+            }
+        }
+
+        const ProtocolState& Protocol;
+        int FieldCount = 0;
+        std::vector<std::string> Values;
+    } answer(protocol);
     PgRequest request(protocol, answer);
     request.KeepsMeaning = keepsMeaning;
     request.Query(query);
     request.Run();
-    return std::move(answer.Result);
+    return {answer.FieldCount, std::move(answer.Values)};
 }
 
 TPgSQLResultSet AskForRows(ProtocolState& protocol, std::string_view question, int columns) {
