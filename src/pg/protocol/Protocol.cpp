@@ -7,7 +7,6 @@
 #include "crypto/Random.h"
 #include "net/Socket.h"
 #include "net/Transport.h"
-#include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/LentSession.h"
 #include "pg/protocol/Request.h"
@@ -171,16 +170,11 @@ void TPgSQLProtocol::ReadServerVersion() {
 }
 
 void TPgSQLProtocol::SetServerVersion(std::string_view version) {
-    const auto readNumber = [&](std::string_view& text) {
-        const auto length = static_cast<std::size_t>(std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin());
-        const auto number = TryParseDecimal<int>(text.substr(0, length)).value_or(0);
-        text.remove_prefix(length);
-        return number;
-    };
     ServerVersion = version;
-    MajorVersion = readNumber(version);
-    version.remove_prefix(static_cast<std::size_t>(std::find_if(version.begin(), version.end(), IsDigit) - version.begin()));
-    MinorVersion = readNumber(version);
+    MajorVersion = MinorVersion = 0;
+    const char* end = version.data() + version.size();
+    const char* rest = std::from_chars(version.data(), end, MajorVersion).ptr;
+    std::from_chars(std::find_if(rest, end, IsDigit), end, MinorVersion);
 }
 
 bool TPgSQLProtocol::Listen(int milliseconds) {
