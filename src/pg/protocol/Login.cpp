@@ -208,7 +208,7 @@ ServerMessage TPgSQLLogin::ReadMessage() {
     for (;;) {
         if (++messages_ > MaxMessages) RaiseUnexpectedResponse();
         const auto message = net_.ReadMessage();
-        const auto& encoding = given ? *given : net_.TextEncoding();
+        const auto& encoding = given ? *given : net_.Parameters.TextEncoding();
         switch (message.Code) {
             case 'E':
             case TPgSQLNet::BareError:
@@ -216,18 +216,14 @@ ServerMessage TPgSQLLogin::ReadMessage() {
             case 'N':
                 result_.Notices.push_back(ReadErrorResponse(message, encoding));
                 break;
-            case 'S':
-                ReadParameter(WireReader(message.Body));
+            case 'S': {
+                WireReader body(message.Body);
+                const auto name = body.ReadCString();
+                net_.Parameters.Set(name, body.ReadCString());
                 break;
+            }
             default:
                 return message;
         }
     }
-}
-
-void TPgSQLLogin::ReadParameter(WireReader body) {
-    const std::string name(body.ReadCString());
-    const std::string value(body.ReadCString());
-    result_.Parameters.insert_or_assign(name, value);
-    net_.FollowEncoding(name, value);
 }

@@ -1,17 +1,12 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <string>
 
 #include "pg/protocol/CancelRequest.h"
 #include "pg/protocol/MessageStream.h"
 #include "pg/protocol/Settings.h"
-#include "pg/protocol/WireReader.h"
 #include "pg/values/PgError.h"
-#include "runtime/Text.h"
-
-using ServerParameters = std::map<std::string, std::string, LessNoCase>;
 
 // The road to a session that is ready for queries:
 //
@@ -20,7 +15,6 @@ class TPgSQLLogin {
 public:
     struct Result {
         TPgSQLNet Stream;
-        ServerParameters Parameters;  // as the server reported them
         std::shared_ptr<const CancelTarget> Cancel;
         char TransactionStatus = 'I';
         TPgErrors Notices;  // not handed to anybody yet
@@ -40,7 +34,6 @@ private:
     void WaitForSession();
     void ReadBackendKey(WireReader body);
     ServerMessage ReadMessage();
-    void ReadParameter(WireReader body);
 
     const std::shared_ptr<const TransportPlan> plan_;
     const PgSettings& settings_;

@@ -5,7 +5,6 @@
 
 #include "pg/protocol/EncodingNames.h"
 #include "pg/values/PgError.h"
-#include "runtime/Text.h"
 
 namespace {
 
@@ -14,19 +13,23 @@ constexpr std::uint32_t MaxLength = 0x40000010;  // the server's own limit is 1 
 
 }  // namespace
 
+void ServerParameters::Set(std::string_view name, std::string_view value) {
+    values_.insert_or_assign(std::string(name), value);
+    if (!EqualsNoCase(name, "client_encoding")) return;
+    const auto* encoding = FindClientEncoding(value);
+    encoding_ = encoding ? encoding : &Encoding::GetUnknown();
+}
+
+std::string_view ServerParameters::Get(std::string_view name) const {
+    const auto found = values_.find(name);
+    return found == values_.end() ? std::string_view() : found->second;
+}
+
 void TPgSQLNet::SetVio(std::unique_ptr<TVkVio> vio) {
     vio_ = std::move(vio);
     position_ = end_ = 0;
     out_.Clear();
 }
-
-void TPgSQLNet::FollowEncoding(std::string_view parameter, std::string_view value) {
-    if (!EqualsNoCase(parameter, "client_encoding")) return;
-    const auto* encoding = FindClientEncoding(value);
-    encoding_ = encoding ? encoding : &Encoding::GetUnknown();
-}
-
-std::string TPgSQLNet::Decode(std::string_view text) const { return encoding_->Decode(AsBytes(text)); }
 
 TPgSQLNet::OpenMessage::OpenMessage(ByteBuffer& out, char code) : out_(out) {
     if (code != 0) out.AppendBE<char>(code);
@@ -37,10 +40,11 @@ TPgSQLNet::OpenMessage::OpenMessage(ByteBuffer& out, char code) : out_(out) {
 TPgSQLNet::OpenMessage TPgSQLNet::Message(char code) { return OpenMessage(out_, code); }
 
 void TPgSQLNet::WriteString(std::string_view text) {
-    if (encoding_->IsUtf8()) {
+    const auto& encoding = Parameters.TextEncoding();
+    if (encoding.IsUtf8()) {
         WriteCString(text);
     } else {
-        WriteCString(encoding_->Encode(text));
+        WriteCString(encoding.Encode(text));
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -10,6 +11,7 @@
 #include "pg/protocol/WireReader.h"
 #include "runtime/Bytes.h"
 #include "runtime/Encoding.h"
+#include "runtime/Text.h"
 
 // One message of the server. The body lies in the receive buffer: it is valid until the next read.
 struct ServerMessage {
@@ -41,6 +43,20 @@ private:
     const std::byte* end_;
 };
 
+// What the server has reported last of a session, names without case. The encoding of texts follows its client_encoding.
+class ServerParameters {
+public:
+    void Set(std::string_view name, std::string_view value);
+    std::string_view Get(std::string_view name) const;  // empty when it never did
+    const auto& GetAll() const { return values_; }
+    const Encoding& TextEncoding() const { return *encoding_; }
+    std::string Decode(std::string_view text) const { return encoding_->Decode(AsBytes(text)); }
+
+private:
+    std::map<std::string, std::string, LessNoCase> values_;
+    const Encoding* encoding_ = &Encoding::GetEncoding(65001);  // UTF-8
+};
+
 // The messages that go to and come from the server, over any transport.
 // Outgoing ones collect in a buffer and leave in one write; incoming ones are read in blocks of 64 KB.
 class TPgSQLNet {
@@ -51,10 +67,7 @@ public:
     TVkVio* Vio() const { return vio_.get(); }
     std::unique_ptr<TVkVio> TakeVio() { return std::move(vio_); }
 
-    // Texts go out and come in with TextEncoding(): UTF-8 unless the session speaks another one.
-    void FollowEncoding(std::string_view parameter, std::string_view value);  // when the server reports its client_encoding
-    const Encoding& TextEncoding() const { return *encoding_; }
-    std::string Decode(std::string_view text) const;
+    ServerParameters Parameters;  // whose encoding the texts have
 
     // Opens a message; its length is written when the returned guard goes out of scope. `code` 0 writes no code byte.
     [[nodiscard]] OpenMessage Message(char code);
@@ -100,7 +113,6 @@ private:
     [[noreturn]] void RaiseTransportError() const;
 
     std::unique_ptr<TVkVio> vio_;
-    const Encoding* encoding_ = &Encoding::GetEncoding(65001);  // UTF-8
     ByteBuffer out_;
     std::size_t written_ = 0;  // of out_, when FlushWhile has stopped
     static constexpr std::size_t BufferSize = 65536;

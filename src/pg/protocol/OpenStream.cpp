@@ -19,7 +19,7 @@ void StartTls(TPgSQLNet& net, TSSLMode mode) {
         net.Out().AppendBE<std::int32_t>(SslRequestCode);
     }
     net.FlushHello();
-    if (net.PeekByte() == 'E') throw EPgError(ReadErrorResponse(net.ReadMessage(), net.TextEncoding()));
+    if (net.PeekByte() == 'E') throw EPgError(ReadErrorResponse(net.ReadMessage(), net.Parameters.TextEncoding()));
     if (net.ReadByte() != 'S') {
         if (DemandsTls(mode)) throw EPgError(TPgSeverity::sFatal, "SSL connection is not allowed");
         return;

@@ -35,7 +35,7 @@ void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const Pg
     cancelTarget_ = login.Cancel;
     login.Stream.Vio()->SetTimeout(0);
     Open(std::move(login));
-    std::string_view version = GetParameterStatus("server_version");
+    auto version = GetParameterStatus("server_version");
     SetServerVersion(FetchToken(version, " "));
     IsConsole = ServerVersion.ends_with("/bouncer");
 }

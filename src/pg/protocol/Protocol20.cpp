@@ -5,12 +5,8 @@
 #include <cstring>
 #include <vector>
 
-#include "pg/protocol/EncodingNames.h"
-#include "pg/protocol/MessageStream.h"
 #include "pg/protocol/Question.h"
 #include "pg/values/TypeCodes.h"
-#include "runtime/Encoding.h"
-#include "runtime/Text.h"
 #include "sql/PgDialect.h"
 
 namespace {
@@ -69,16 +65,6 @@ bool IsBinary(const std::vector<std::int16_t>& formats, std::size_t index) {
 }
 
 }  // namespace
-
-TPgSQLProtocol20::TPgSQLProtocol20(std::unique_ptr<TVkVio> server)
-    : server_(std::move(server)), encoding_(FindClientEncoding("UTF8")) {}
-
-std::string TPgSQLProtocol20::Decode(std::string_view text) const { return encoding_->Decode(AsBytes(text)); }
-
-bool TPgSQLProtocol20::HasEscapes() const {
-    const auto found = parameters_.find("standard_conforming_strings");
-    return found == parameters_.end() || found->second != "on";
-}
 
 // To the server
 
@@ -204,7 +190,7 @@ void TPgSQLProtocol20::WriteFunctionCall(WireReader body) {
 }
 
 void TPgSQLProtocol20::WriteText(WireReader body) {
-    const PlainStatement statement(Decode(body.ReadCString()), HasEscapes());
+    const PlainStatement statement(parameters_.Decode(body.ReadCString()), HasEscapes());
     Question question{Asked::Text};
     for (const auto& command : statement.Commands) question.Commands.push_back({From::Session, command.Role});
     Ask(std::move(question), statement.Text);
@@ -214,7 +200,7 @@ void TPgSQLProtocol20::WriteText(WireReader body) {
 
 void TPgSQLProtocol20::Parse(WireReader body) {
     const std::string name(body.ReadCString());
-    auto statement = std::make_shared<Statement>(Decode(body.ReadCString()), HasEscapes());
+    auto statement = std::make_shared<Statement>(parameters_.Decode(body.ReadCString()), HasEscapes());
     if (statement->Commands.size() > 1) return Refuse("cannot insert multiple commands into a prepared statement");
     statement->DeclaredTypes.resize(body.ReadWord());
     for (auto& type : statement->DeclaredTypes) type = body.ReadUInt32();
@@ -235,7 +221,7 @@ void TPgSQLProtocol20::Bind(WireReader body) {
     if (!statement) return;
 
     const auto formats = ReadFormats(body);
-    const bool knowsEscapeStrings = parameters_.contains("standard_conforming_strings");
+    const bool knowsEscapeStrings = !parameters_.Get("standard_conforming_strings").empty();
     std::vector<std::string> literals(body.ReadWord(), "NULL");
     if (literals.size() < statement->ParamCount) return Refuse("there are fewer values than parameters");
     for (std::size_t i = 0; i < literals.size(); ++i) {
@@ -243,7 +229,7 @@ void TPgSQLProtocol20::Bind(WireReader body) {
         if (!body.ReadValue(value)) continue;
         const auto type = i < statement->DeclaredTypes.size() ? statement->DeclaredTypes[i] : 0;
         if (!IsBinary(formats, i)) {
-            literals[i] = TextLiteral(Decode(AsText(value.Rest())), knowsEscapeStrings);
+            literals[i] = TextLiteral(parameters_.Decode(AsText(value.Rest())), knowsEscapeStrings);
             const auto typeName = GetTypeName(type);
             if (typeName != "unknown") literals[i].append("::pg_catalog.").append(typeName);
             continue;
@@ -265,7 +251,7 @@ void TPgSQLProtocol20::Describe(WireReader body) {
     }
     const auto statement = FindStatement(name);
     if (!statement) return;
-    const std::string_view version = parameters_["server_version"];
+    const auto version = parameters_.Get("server_version");
     const bool tellsNoTypes = version.starts_with("7.") || version.starts_with("8.0") || version.starts_with("8.1");
     if (statement->ParamCount > 0 && statement->CanBePrepared && !tellsNoTypes) return AskForTypes(*statement);
     answers_ += DescribeParameters(std::vector<std::uint32_t>(statement->ParamCount));
@@ -366,7 +352,7 @@ void TPgSQLProtocol20::Sync() {
 void TPgSQLProtocol20::Refuse(const std::string& reason) {
     commands_.clear();
     texts_.clear();
-    answers_ += MakeError('E', "ERROR", encoding_->Encode(reason));
+    answers_ += MakeError('E', "ERROR", parameters_.TextEncoding().Encode(reason));
     skipsToSync_ = isRefused_ = true;
 }
 
@@ -374,7 +360,7 @@ void TPgSQLProtocol20::Ask(Question question, const std::string& text) {
     // The function does what SET does, but only SET shows in an answer.
     if (question.Kind != Asked::Own && strcasestr(text.c_str(), "set_config")) asksForParameters_ = mayRevert_ = true;
     toServer_.AppendBE<char>('Q');
-    toServer_.Append(encoding_->Encode(text));
+    toServer_.Append(parameters_.TextEncoding().Encode(text));
     toServer_.Append(Zero);
     question_ = std::move(question);
 }
@@ -597,13 +583,8 @@ void TPgSQLProtocol20::TellTypes(std::string_view types) {
 }
 
 void TPgSQLProtocol20::TellParameter(std::string_view name, std::string_view value) {
-    auto& known = parameters_[LowerAscii(name)];
-    if (known == value) return;
-    known = value;
-    if (EqualsNoCase(name, "client_encoding")) {
-        const auto* encoding = FindClientEncoding(value);
-        encoding_ = encoding ? encoding : &Encoding::GetUnknown();
-    }
+    if (parameters_.Get(name) == value) return;
+    parameters_.Set(name, value);
     AppendMessage(toSession_, 'S', name, Zero, value, Zero);
 }
 

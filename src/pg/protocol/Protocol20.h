@@ -9,11 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "net/Vio.h"
+#include "pg/protocol/MessageStream.h"
 #include "pg/protocol/PlainStatement.h"
-#include "pg/protocol/WireReader.h"
-
-class Encoding;
 
 // Lets a session talk to a server of the old protocol 2.0: to the session this stream speaks 3.0, to the server 2.0.
 //
@@ -25,7 +22,8 @@ class Encoding;
 // a COPY, the server would take the next query for that data.
 class TPgSQLProtocol20 final : public TVkVio {
 public:
-    explicit TPgSQLProtocol20(std::unique_ptr<TVkVio> server);  // connected, and nothing was said yet
+    // It is connected, and nothing was said yet.
+    explicit TPgSQLProtocol20(std::unique_ptr<TVkVio> server) : server_(std::move(server)) {}
     ~TPgSQLProtocol20() override { Close(); }
 
     void SetTimeout(int seconds) override { server_->SetTimeout(seconds); }
@@ -109,8 +107,7 @@ private:
     void TellTypes(std::string_view types);
     void TellParameter(std::string_view name, std::string_view value);
 
-    std::string Decode(std::string_view text) const;
-    bool HasEscapes() const;
+    bool HasEscapes() const { return parameters_.Get("standard_conforming_strings") != "on"; }
 
     const std::unique_ptr<TVkVio> server_;
     std::mutex mutex_;  // the members below: one thread reads, one writes
@@ -139,8 +136,7 @@ private:
     std::size_t fieldCount_ = 0;
     char status_ = 'I';  // of the transaction, which the server does not tell
 
-    std::map<std::string, std::string, std::less<>> parameters_;
-    const Encoding* encoding_;
+    ServerParameters parameters_;
     bool asksForParameters_ = false;  // they may have changed, which the server does not tell
     bool mayRevert_ = false;          // the end of the transaction may change them back
 

@@ -30,10 +30,9 @@ void ProtocolState::Open(TPgSQLLogin::Result login) {
     StartAnew();
     sentCloses_ = 0;
     notices_ = std::move(login.Notices);
-    parameters_ = std::move(login.Parameters);
     broken_ = false;
     if (OnParameterStatus) {
-        for (const auto& [name, value] : parameters_) OnParameterStatus(name, value);
+        for (const auto& [name, value] : net_.Parameters.GetAll()) OnParameterStatus(name, value);
     }
     DeliverNotices();
 }
@@ -183,13 +182,6 @@ void ProtocolState::CloseDone() {
     if (!closeLater_.empty()) closeLater_.pop_front();  // else they were forgotten meanwhile
 }
 
-static constinit const std::string unknown;
-
-const std::string& ProtocolState::GetParameterStatus(std::string_view name) const {
-    const auto found = parameters_.find(name);
-    return found == parameters_.end() ? unknown : found->second;
-}
-
 // What comes unasked
 
 bool ProtocolState::HandleUnasked(const ServerMessage& message) {
@@ -231,15 +223,14 @@ void ProtocolState::ReadParameterStatus(WireReader body) {
 }
 
 void ProtocolState::SetParameterStatus(const std::string& name, const std::string& value) {
-    parameters_.insert_or_assign(name, value);
-    net_.FollowEncoding(name, value);
+    net_.Parameters.Set(name, value);
     if (OnParameterStatus) TellListener([&] { OnParameterStatus(name, value); });
 }
 
 void ProtocolState::ReadNotification(WireReader body) {
     const auto processId = body.ReadInt32();
-    const auto channel = net_.Decode(body.ReadCString());
-    const auto payload = net_.Decode(body.ReadCString());
+    const auto channel = Decode(body.ReadCString());
+    const auto payload = Decode(body.ReadCString());
     if (OnNotification) TellListener([&] { OnNotification(channel, processId, payload); });
 }
 

@@ -46,14 +46,14 @@ public:
     // Of the open transaction; nullptr without one. It is kept up to date, also when a statement ends the transaction.
     std::shared_ptr<const TransactionFate> WatchTransaction();
     // What the server reported last; names without case. Empty when it never did.
-    const std::string& GetParameterStatus(std::string_view name) const;
+    std::string_view GetParameterStatus(std::string_view name) const { return net_.Parameters.Get(name); }
     void SetParameterStatus(const std::string& name, const std::string& value);  // of one that it does not report
     // A hot standby refuses every query in a serializable transaction, as those of the session may be by default. Servers before
     // version 14 do not tell that they are one.
     bool IsOnStandby() const { return GetParameterStatus("in_hot_standby") == "on"; }
     // The session's text encoding follows the server's client_encoding by itself.
-    const Encoding& TextEncoding() const { return net_.TextEncoding(); }
-    std::string Decode(std::string_view text) const { return net_.Decode(text); }
+    const Encoding& TextEncoding() const { return net_.Parameters.TextEncoding(); }
+    std::string Decode(std::string_view text) const { return net_.Parameters.Decode(text); }
 
     // Without a listener notices are dropped. Those of a request come all at once, before its error is raised; with
     // ImmediateNotices each as it arrives. What is called in the middle of an answer finds this session busy. What it raises
@@ -171,7 +171,6 @@ private:
     std::shared_ptr<TransactionFate> fate_;  // when somebody watches the open transaction
     std::uint64_t changes_ = 0;
     bool hasOpenChanges_ = false;  // some were made in the present transaction
-    ServerParameters parameters_;
     std::deque<std::string> closeLater_;
     int sentCloses_ = 0;  // whose answers nobody has read
     std::shared_ptr<const char> use_;

@@ -32,7 +32,7 @@ void CheckSize(std::size_t size) {
 TPgSQLItemDescs ReadRowDescription(WireReader body, const TPgSQLNet& net) {
     TPgSQLItemDescs fields(body.ReadWord());
     for (auto& field : fields) {
-        field.Name = net.Decode(body.ReadCString());
+        field.Name = net.Parameters.Decode(body.ReadCString());
         field.TableOID = body.ReadUInt32();
         field.TableColumn = body.ReadInt16();
         field.TypeOID = body.ReadUInt32();
