@@ -342,7 +342,7 @@ bool PgRequest::HasFailed() {
 void PgRequest::Settle() {
     if (state_ == State::Building && !protocol_.IsBroken()) Send();  // left behind
     if (!protocol_.IsInherited()) ReadAnswersWhile([this] { return IsAwaiting(); });
-    if (IsAwaiting()) Fail(std::make_exception_ptr(EPgError(TPgSeverity::sFatal, ServerClosedConnection)));
+    if (IsAwaiting()) Fail(EPgError(TPgSeverity::sFatal, ServerClosedConnection));
     state_ = State::Done;
 }
 
@@ -381,7 +381,7 @@ void PgRequest::HasStopped(const std::string& dropped) {
         if (code == 'Q' || code == 'F') messages_.pop_back();
     }
     sent_ = messages_.size();
-    Fail(std::make_exception_ptr(CancelledError()));
+    Fail(CancelledError());
     Undo();
     static struct final : ResultHandler {
     } nobody;
@@ -392,7 +392,7 @@ void PgRequest::SendPart() {
     { auto message = net_.Message('H'); }  // so that the server holds no answer back
     Send();
     ReadArrived();
-    if (protocol_.IsCancelled()) Fail(std::make_exception_ptr(CancelledError()));
+    if (protocol_.IsCancelled()) Fail(CancelledError());
     if (failure_) {
         GiveUp();
         Finish();
@@ -407,7 +407,7 @@ void PgRequest::SendPart() {
 // Part of the request has been sent and must have no effect. When some of it has run, an error makes the server undo it; the text
 // goes to its log.
 void PgRequest::GiveUp() {
-    Fail(std::make_exception_ptr(OperationCanceledException("The request was given up")));
+    Fail(OperationCanceledException("The request was given up"));
     if (protocol_.IsBroken() || !protocol_.IsTakenBy(*this)) return;
     net_.Out().Clear();
     messages_.resize(sent_);
@@ -476,7 +476,7 @@ void PgRequest::ReadAnswer() {
             return Answered(Kind::Execute);
         case 'I':
             Expect(IsRunning() && progress_ == Progress::None);
-            Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, "No SQL statement provided")));
+            Fail(EPgError(TPgSeverity::sError, "No SQL statement provided"));
             return CommandAnswered();
         case 'V': {
             Expect(Awaited().What == Kind::Function);
@@ -583,7 +583,7 @@ void PgRequest::ReadError(const ServerMessage& message) {
     if (IsText(Awaited().What) && protocol_.GetLent()) error.Position = protocol_.GetLent()->FindPosition(error.Position);
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
     refusedPrelude_ |= !failure_ && IsAwaiting() && !Awaited().Taker;
-    Fail(std::make_exception_ptr(error));
+    Fail(error);
     if (error.IsFatal()) protocol_.Break();
 }
 
@@ -632,7 +632,7 @@ void PgRequest::ReadCopyIn() {
     // Behind an Execute the server has passed over our Sync, unless it has refused the COPY by itself meanwhile: nobody can tell
     // what it waits for. And it may not ask for ever.
     if (what == Kind::Execute || failure_) throw EPgError(TPgSeverity::sFatal, NoDataToCopy);
-    Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, NoDataToCopy)));
+    Fail(EPgError(TPgSeverity::sError, NoDataToCopy));
     {
         auto message = net_.Message('f');
         net_.WriteCString("the client has no data");

@@ -222,6 +222,7 @@ private:
     void ReadError(const ServerMessage& message);
     void ReadReady(WireReader body);
     void Fail(std::exception_ptr failure);
+    template <class Error> void Fail(const Error& error) { Fail(std::make_exception_ptr(error)); }
     template <class Call> void Tell(Call&& call);
 
     ProtocolState& protocol_;
