@@ -67,14 +67,13 @@ TPgSQLLogin::Result TPgSQLLogin::Run() {
             applicationName_.clear();
         }
     }
-    result_.Cancel = std::make_shared<CancelTarget>(plan_, isSecure_, processId_, std::move(secretKey_));
+    result_.Cancel = std::make_shared<CancelTarget>(plan_, net_.Vio()->GetIsSecure(), processId_, std::move(secretKey_));
     return std::move(result_);
 }
 
 void TPgSQLLogin::Open() {
     net_.SetVio(nullptr);  // that of the last attempt: some servers have few places
     net_ = OpenStream(*plan_, mode_);
-    isSecure_ = net_.Vio()->GetIsSecure();
     if (settings_.SpeaksProtocol20()) net_.SetVio(std::make_unique<TPgSQLProtocol20>(net_.TakeVio()));
 }
 

@@ -38,7 +38,6 @@ private:
     const std::shared_ptr<const TransportPlan> plan_;
     const PgSettings& settings_;
     TSSLMode mode_;
-    bool isSecure_ = false;
     std::string applicationName_;
     int messages_ = 0;
     std::int32_t processId_ = 0;

@@ -28,6 +28,7 @@ public:
 
     void SetTimeout(int seconds) override { server_->SetTimeout(seconds); }
     int GetTimeout() const override { return server_->GetTimeout(); }
+    bool GetIsSecure() const override { return server_->GetIsSecure(); }
     void Connect() override {}
     void Shutdown() override { server_->Shutdown(); }
     std::size_t ReadNoWait(std::span<std::byte> to) override;
@@ -116,8 +117,8 @@ private:
     ByteBuffer toServer_;
     bool isStarted_ = false;
     bool isLoggedIn_ = false;
-    std::map<std::string, std::shared_ptr<Statement>, std::less<>> statements_;
-    std::map<std::string, Portal, std::less<>> portals_;
+    std::map<std::string, std::shared_ptr<Statement>> statements_;
+    std::map<std::string, Portal> portals_;
     std::uint64_t described_ = 0;          // statements
     std::vector<std::string> closeLater_;  // cursors that may be gone: closed where an error harms nothing
 
