@@ -37,7 +37,6 @@ void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const Pg
     Open(std::move(login));
     auto version = GetParameterStatus("server_version");
     SetServerVersion(FetchToken(version, " "));
-    IsConsole = ServerVersion.ends_with("/bouncer");
 }
 
 void TPgSQLProtocol::Terminate() noexcept {
@@ -186,7 +185,7 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
         isListening_ = true;
         stopSent_ = false;
     }
-    SetListening(true);
+    user_ = this;
     const auto end = [this] {
         std::lock_guard guard(listenMutex_);
         isListening_ = false;
@@ -206,11 +205,11 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
         }
     } catch (...) {
         end();
-        SetListening(false);
+        user_ = nullptr;
         Break();
         throw;
     }
-    SetListening(false);
+    user_ = nullptr;
     DeliverNotices();
     if (const auto failure = TakeListenerFailure()) std::rethrow_exception(failure);
     return heard;

@@ -70,7 +70,6 @@ public:
     void ClosePortalLater(const std::string& name);
 
     bool IsRedshift = false;      // such a server knows no Close messages
-    bool IsConsole = false;       // of a pooler: it knows commands of its own, as plain texts, and no transactions
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
     // How often something may have changed more than data: each request counts, but for those that are known to be harmless, and
@@ -147,9 +146,9 @@ protected:
     void Close() noexcept;  // without a word to the server
     void DeliverNotices();
     void ReadSentCloses();
-    void SetListening(bool isListening) { user_ = isListening ? this : nullptr; }
 
     std::shared_ptr<LentSession> lent_;
+    const void* user_ = nullptr;  // who reads answers now
 
 private:
     void DecideFate(bool isCommitted);
@@ -162,7 +161,6 @@ private:
     TPgSQLNet net_;
     ForkMark forkMark_;
     bool broken_ = true;
-    const void* user_ = nullptr;  // who reads answers now
     PgRequest* started_ = nullptr;
     std::unique_ptr<PgRequest> leftBehind_;  // which is then started_
     std::uint64_t requests_ = 0;             // without the harmless ones
