@@ -60,15 +60,13 @@ TPgSQLLogin::Result TPgSQLLogin::Run() {
         }
         try {
             WaitForSession();
-            break;
+            return std::move(result_);
         } catch (const EPgError& error) {
             // Servers before 9.0 do not know the parameter that carries the name.
             if (error.Severity != TPgSeverity::sFatal || error.ErrorCode != "42704" || applicationName_.empty()) throw;
             applicationName_.clear();
         }
     }
-    result_.Cancel = std::make_shared<CancelTarget>(plan_, net_.Vio()->GetIsSecure(), processId_, std::move(secretKey_));
-    return std::move(result_);
 }
 
 void TPgSQLLogin::Open() {
@@ -181,24 +179,21 @@ void TPgSQLLogin::AuthenticateSasl(WireReader mechanisms) {
 // The session
 
 void TPgSQLLogin::WaitForSession() {
+    std::int32_t processId = 0;
+    Bytes key;
     for (;;) {
         const auto message = ReadMessage();
         WireReader body(message.Body);
         if (message.Code == 'Z') {
             result_.TransactionStatus = static_cast<char>(body.ReadByte());
-            net_.AllowLongMessages();
-            return;
+            result_.Cancel = std::make_shared<CancelTarget>(plan_, net_.Vio()->GetIsSecure(), processId, std::move(key));
+            return net_.AllowLongMessages();
         }
         if (message.Code != 'K') RaiseUnexpectedResponse();
-        ReadBackendKey(body);
+        processId = body.ReadInt32();
+        key = ToBytes(body.Rest());
+        if (key.size() < 4 || key.size() > 256) throw Exception("Invalid secret key length: " + std::to_string(key.size()));
     }
-}
-
-void TPgSQLLogin::ReadBackendKey(WireReader body) {
-    processId_ = body.ReadInt32();
-    const auto key = body.Rest();
-    if (key.size() < 4 || key.size() > 256) throw Exception("Invalid secret key length: " + std::to_string(key.size()));
-    secretKey_.assign(key.begin(), key.end());
 }
 
 // The next message that the login waits for; an error is raised.

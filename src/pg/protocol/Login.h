@@ -32,7 +32,6 @@ private:
     void AuthenticateSasl(WireReader mechanisms);
     void SendPassword(std::string_view password);
     void WaitForSession();
-    void ReadBackendKey(WireReader body);
     ServerMessage ReadMessage();
 
     const std::shared_ptr<const TransportPlan> plan_;
@@ -40,8 +39,6 @@ private:
     TSSLMode mode_;
     std::string applicationName_;
     int messages_ = 0;
-    std::int32_t processId_ = 0;
-    Bytes secretKey_;
     Result result_;
     TPgSQLNet& net_ = result_.Stream;
 };
