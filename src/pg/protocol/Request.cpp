@@ -50,18 +50,6 @@ void SetFormats(TPgSQLItemDescs& fields, std::span<const std::int16_t> formats) 
     }
 }
 
-std::vector<std::uint32_t> ReadParameterDescription(WireReader body) {
-    std::vector<std::uint32_t> types(body.ReadWord());
-    for (auto& type : types) type = body.ReadUInt32();
-    return types;
-}
-
-std::optional<std::span<const std::byte>> ReadFunctionResult(WireReader body) {
-    WireReader value;
-    if (!body.ReadValue(value)) return std::nullopt;
-    return value.Rest();
-}
-
 }  // namespace
 
 PgRequest::PgRequest(ProtocolState& protocol, ResultHandler& handler)
@@ -447,12 +435,16 @@ void PgRequest::ReadArrived() {
 // What this function raises ends the session.
 void PgRequest::ReadAnswer() {
     const auto message = net_.ReadMessage();
-    const WireReader body(message.Body);
+    WireReader body(message.Body);
     switch (message.Code) {
         case '1':
             return Answered(Kind::Parse);
-        case '2':
-            return ReadBound();
+        case '2': {
+            const bool isOurs = Awaited().Taker == &handler_;
+            Answered(Kind::Bind);
+            bound_ += isOurs;
+            return;
+        }
         case '3':
             if (Awaited().What == Kind::ClosePortal) return Answered(Kind::ClosePortal);
             Answered(Kind::Close);
@@ -460,7 +452,8 @@ void PgRequest::ReadAnswer() {
         case 't': {
             Expect(Awaited().What == Kind::DescribeStatement && progress_ == Progress::None);
             progress_ = Progress::Parameters;
-            auto types = ReadParameterDescription(body);
+            ParameterTypes types(body.ReadWord());
+            for (auto& type : types) type = body.ReadUInt32();
             return Tell([&](auto& taker) { taker.OnParameters(std::move(types)); });
         }
         case 'T':
@@ -480,8 +473,9 @@ void PgRequest::ReadAnswer() {
             return CommandAnswered();
         case 'V': {
             Expect(Awaited().What == Kind::Function);
-            const auto value = ReadFunctionResult(body);
-            Tell([&](auto& taker) { taker.OnFunctionResult(value); });
+            WireReader value;
+            const auto result = body.ReadValue(value) ? std::optional(value.Rest()) : std::nullopt;
+            Tell([&](auto& taker) { taker.OnFunctionResult(result); });
             return Answered(Kind::Function);
         }
         case 'G':
@@ -523,12 +517,6 @@ bool PgRequest::IsRunning() const { return Awaited().What == Kind::Execute || Is
 void PgRequest::CommandAnswered() {
     if (Awaited().What == Kind::Execute) return Answered(Kind::Execute);
     progress_ = Progress::Complete;  // and perhaps one more of the text follows
-}
-
-void PgRequest::ReadBound() {
-    const bool isOurs = Awaited().Taker == &handler_;
-    Answered(Kind::Bind);
-    bound_ += isOurs;
 }
 
 // Behind a Describe, or in front of rows.

@@ -214,7 +214,6 @@ private:
     template <class Condition> void ReadAnswersWhile(Condition&& isWanted);
     void ReadArrived();
     void ReadAnswer();
-    void ReadBound();
     void ReadFields(const ServerMessage& message);
     void ReadRows(const ServerMessage& first);
     void ReadComplete(WireReader body);
