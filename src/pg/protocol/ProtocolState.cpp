@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "pg/protocol/CancelRequest.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/Request.h"
 #include "runtime/Number.h"
@@ -104,8 +103,6 @@ void ProtocolState::SettleStarted() {
     user_ = nullptr;
     leftBehind_.reset();
 }
-
-bool ProtocolState::IsCancelled() const { return Watch && Watch->IsCancelled(); }
 
 char ProtocolState::TransactionStatus() {
     SettleStarted();
@@ -208,7 +205,7 @@ void ProtocolState::ReadNotice(EPgError notice) {
     }
     if (!OnNotice) return;
     notices_.push_back(std::move(notice));
-    if (ImmediateNotices) TellListener([this] { DeliverNotices(); });
+    if (ImmediateNotices) TellListener(OnNotice, std::exchange(notices_, {}));
 }
 
 std::exception_ptr ProtocolState::WhyLost(std::exception_ptr failure) const {
@@ -224,20 +221,20 @@ void ProtocolState::ReadParameterStatus(WireReader body) {
 
 void ProtocolState::SetParameterStatus(const std::string& name, const std::string& value) {
     net_.Parameters.Set(name, value);
-    if (OnParameterStatus) TellListener([&] { OnParameterStatus(name, value); });
+    TellListener(OnParameterStatus, name, value);
 }
 
 void ProtocolState::ReadNotification(WireReader body) {
     const auto processId = body.ReadInt32();
     const auto channel = Decode(body.ReadCString());
     const auto payload = Decode(body.ReadCString());
-    if (OnNotification) TellListener([&] { OnNotification(channel, processId, payload); });
+    TellListener(OnNotification, channel, processId, payload);
 }
 
 // In the middle of an answer, which must be read to its end whatever the listener raises.
-template <class Call> void ProtocolState::TellListener(Call&& call) {
+template <class Listener, class... Args> void ProtocolState::TellListener(const Listener& listener, const Args&... args) {
     try {
-        call();
+        if (listener) listener(args...);
     } catch (...) {
         if (!listenerFailure_) listenerFailure_ = std::current_exception();
     }

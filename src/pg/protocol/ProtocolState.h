@@ -9,14 +9,12 @@
 #include <string>
 #include <string_view>
 #include <utility>
-#include <vector>
 
 #include "pg/protocol/Login.h"
 #include "pg/protocol/MessageStream.h"
 #include "pg/values/PgError.h"
 #include "runtime/Sync.h"
 
-class CancelWatch;
 class LentSession;
 class PgRequest;
 
@@ -96,7 +94,7 @@ public:
     }
 
     const CancelWatch* Watch = nullptr;  // of the statement that runs
-    bool IsCancelled() const;            // somebody wants it to end
+    bool IsCancelled() const { return Watch && Watch->IsCancelled(); }
 
     // The rest is for requests. One of them at a time has the session.
 
@@ -156,7 +154,7 @@ private:
     void ReadNotice(EPgError notice);
     void ReadParameterStatus(WireReader body);
     void ReadNotification(WireReader body);
-    template <class Call> void TellListener(Call&& call);
+    template <class Listener, class... Args> void TellListener(const Listener& listener, const Args&... args);
 
     TPgSQLNet net_;
     ForkMark forkMark_;
