@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "pg/format/Encoders.h"
 #include "pg/protocol/Question.h"
 #include "pg/values/TypeCodes.h"
 #include "sql/PgDialect.h"
@@ -53,15 +54,43 @@ std::string DescribeParameters(const std::vector<std::uint32_t>& types) {
     return MakeMessage('t', parameters.Data()) + MakeMessage('n');
 }
 
-// Reads a 3.0 list of format codes and tells the one of each value.
+// Without any, all values are texts; a single one holds for all.
 std::vector<std::int16_t> ReadFormats(WireReader& body) {
     std::vector<std::int16_t> formats(body.ReadWord());
     for (auto& format : formats) format = body.ReadInt16();
     return formats;
 }
-bool IsBinary(const std::vector<std::int16_t>& formats, std::size_t index) {
-    if (formats.empty()) return false;
-    return formats[formats.size() == 1 ? 0 : index] != 0;
+
+// The text of a bytea, as every server version reads it.
+std::string EscapeBytes(std::span<const std::byte> bytes) {
+    std::string text;
+    for (const char c : AsText(bytes)) {
+        if (c >= ' ' && c <= '~' && c != '\\') {
+            text += c;
+            continue;
+        }
+        const auto digit = [&](int shift) { return static_cast<char>('0' + (static_cast<unsigned char>(c) >> shift & 7)); };
+        text.append({'\\', digit(6), digit(3), digit(0)});
+    }
+    return text;
+}
+
+// The server's name of a type that decides what an operator does with a value. For others "unknown", which leaves that to it.
+std::string_view GetTypeName(std::uint32_t typeOid) {
+    constexpr std::pair<std::uint32_t, std::string_view> names[] = {
+        {oidBool, "bool"},           {oidBytea, "bytea"},
+        {oidInt2, "int2"},           {oidInt4, "int4"},
+        {oidInt8, "int8"},           {oidFloat4, "float4"},
+        {oidFloat8, "float8"},       {oidNumeric, "numeric"},
+        {oidText, "text"},           {oidDate, "date"},
+        {oidTime, "time"},           {oidTimeTZ, "timetz"},
+        {oidTimeStamp, "timestamp"}, {oidTimeStampTZ, "timestamptz"},
+        {oidInterval, "interval"},
+    };
+    for (const auto& [oid, name] : names) {
+        if (oid == typeOid) return name;
+    }
+    return "unknown";
 }
 
 }  // namespace
@@ -221,21 +250,25 @@ void TPgSQLProtocol20::Bind(WireReader body) {
     if (!statement) return;
 
     const auto formats = ReadFormats(body);
-    const bool knowsEscapeStrings = !parameters_.Get("standard_conforming_strings").empty();
+    const auto getLiteral = [&](std::string text) {
+        const auto literal = ValueToLiteral(std::move(text), false);
+        const bool isEscaped = literal.starts_with('E');  // versions before 8.1 know no E'...'
+        return literal.substr(isEscaped && parameters_.Get("standard_conforming_strings").empty());
+    };
     std::vector<std::string> literals(body.ReadWord(), "NULL");
     if (literals.size() < statement->ParamCount) return Refuse("there are fewer values than parameters");
     for (std::size_t i = 0; i < literals.size(); ++i) {
         WireReader value;
         if (!body.ReadValue(value)) continue;
         const auto type = i < statement->DeclaredTypes.size() ? statement->DeclaredTypes[i] : 0;
-        if (!IsBinary(formats, i)) {
-            literals[i] = TextLiteral(parameters_.Decode(AsText(value.Rest())), knowsEscapeStrings);
+        if (formats.empty() || formats[std::min(i, formats.size() - 1)] == 0) {
+            literals[i] = getLiteral(parameters_.Decode(AsText(value.Rest())));
             const auto typeName = GetTypeName(type);
             if (typeName != "unknown") literals[i].append("::pg_catalog.").append(typeName);
             continue;
         }
         if (type != 0 && type != oidBytea) return Refuse("protocol 2.0 takes only texts as values of parameters");
-        literals[i] = BytesLiteral(value.Rest(), knowsEscapeStrings) + "::pg_catalog.bytea";
+        literals[i] = getLiteral(EscapeBytes(value.Rest())) + "::pg_catalog.bytea";
     }
     const auto role = statement->Commands.empty() ? TransactionRole::None : statement->Commands[0].Role;
     portals_[portal] = {statement->WithValues(literals), {From::Session, role, statement}};
