@@ -91,28 +91,21 @@ void TPgSQLProtocol::SessionIsLent() {
     Lend().AsksForServer = true;
 }
 
-namespace {
-
-// The first two columns.
-struct Ownership final : ResultHandler {
-    void OnRows(RowBatch& rows) override {
-        std::span<const std::byte> row;
-        if (!rows.Next(row)) RaiseUnexpectedResponse();
-        WireReader reader(row), value;
-        if (reader.ReadWord() < 2) RaiseUnexpectedResponse();
-        IsNamed = reader.ReadValue(value) && value.ReadByte() != 0;
-        IsOurs = reader.ReadValue(value) && value.ReadByte() != 0;
-    }
-    bool IsNamed = false;  // as that of the login
-    bool IsOurs = false;
-};
-
-}  // namespace
-
 // A pooler may pass on the name of a process that serves others as well. That of our own session knows our port. Behind a tunnel
 // it does not, but there it is no older than the login.
 bool TPgSQLProtocol::SetConfig(std::string_view name, std::string_view value) {
-    Ownership answer;
+    struct final : ResultHandler {
+        void OnRows(RowBatch& rows) override {
+            std::span<const std::byte> row;
+            if (!rows.Next(row)) RaiseUnexpectedResponse();
+            WireReader reader(row), value;
+            reader.ReadWord();
+            IsNamed = reader.ReadValue(value) && value.ReadByte() != 0;
+            IsOurs = reader.ReadValue(value) && value.ReadByte() != 0;
+        }
+        bool IsNamed = false;  // as that of the login
+        bool IsOurs = false;
+    } answer;
     const auto isNamed = fmt::format("pg_catalog.int4eq(pg_catalog.pg_backend_pid(), {})", GetProcessID());
     const auto set = [&](const std::string& proof) {
         const auto isOurs = fmt::format("({} AND {}) IS TRUE", isNamed, proof);
