@@ -34,14 +34,14 @@ CancelWatch::CancelWatch(std::shared_ptr<const CancelTarget> target)
     : target_(std::move(target)), before_(target_ ? target_->wishes_.load() : 0) {}
 
 void CancelWatch::Repeat() {
-    constexpr std::chrono::seconds RepeatTime(1);
+    constexpr std::chrono::seconds repeatTime(1);
     const auto* outerCheck = checks_.Outer();
     if (outerCheck) (*outerCheck)();
     if (!IsCancelled()) return;
     const auto now = std::chrono::steady_clock::now();
-    if (next_ == decltype(next_){}) next_ = now + RepeatTime;  // whoever wished it has just asked
+    if (next_ == decltype(next_){}) next_ = now + repeatTime;  // whoever wished it has just asked
     if (now < next_) return;
-    next_ = now + RepeatTime;
+    next_ = now + repeatTime;
     const WithSignalCheck notThisOne(outerCheck);
     try {
         target_->SendCancelRequest();

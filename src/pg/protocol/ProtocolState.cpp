@@ -182,13 +182,20 @@ void ProtocolState::CloseDone() {
 // What comes unasked
 
 bool ProtocolState::HandleUnasked(const ServerMessage& message) {
+    WireReader body(message.Body);
     switch (message.Code) {
-        case 'S':
-            ReadParameterStatus(WireReader(message.Body));
+        case 'S': {
+            const std::string name(body.ReadCString()), value(body.ReadCString());
+            if (!EqualsNoCase(name, "application_name")) MeaningChanged();
+            SetParameterStatus(name, value);
             return true;
-        case 'A':
-            ReadNotification(WireReader(message.Body));
+        }
+        case 'A': {
+            const auto processId = body.ReadInt32();
+            const auto channel = Decode(body.ReadCString()), payload = Decode(body.ReadCString());
+            TellListener(OnNotification, channel, processId, payload);
             return true;
+        }
         case 'N':
             ReadNotice(ReadErrorResponse(message, TextEncoding()));
             return true;
@@ -212,23 +219,9 @@ std::exception_ptr ProtocolState::WhyLost(std::exception_ptr failure) const {
     return lastWords_ ? std::make_exception_ptr(*lastWords_) : failure;
 }
 
-void ProtocolState::ReadParameterStatus(WireReader body) {
-    const std::string name(body.ReadCString());
-    const std::string value(body.ReadCString());
-    if (!EqualsNoCase(name, "application_name")) MeaningChanged();
-    SetParameterStatus(name, value);
-}
-
 void ProtocolState::SetParameterStatus(const std::string& name, const std::string& value) {
     net_.Parameters.Set(name, value);
     TellListener(OnParameterStatus, name, value);
-}
-
-void ProtocolState::ReadNotification(WireReader body) {
-    const auto processId = body.ReadInt32();
-    const auto channel = Decode(body.ReadCString());
-    const auto payload = Decode(body.ReadCString());
-    TellListener(OnNotification, channel, processId, payload);
 }
 
 // In the middle of an answer, which must be read to its end whatever the listener raises.

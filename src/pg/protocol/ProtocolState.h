@@ -152,8 +152,6 @@ private:
     void DecideFate(bool isCommitted);
     void CloseLater(std::string name);
     void ReadNotice(EPgError notice);
-    void ReadParameterStatus(WireReader body);
-    void ReadNotification(WireReader body);
     template <class Listener, class... Args> void TellListener(const Listener& listener, const Args&... args);
 
     TPgSQLNet net_;
