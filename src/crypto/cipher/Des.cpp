@@ -151,3 +151,24 @@ void TCipher_3DES::DecryptBlocks(std::span<std::byte> blocks) {
         StorePermuted(&blocks[i], halves);
     }
 }
+
+std::array<std::byte, 8> SaltedDesHash(std::span<const std::byte> key, std::span<const std::uint8_t, 4> salt) {
+    Secret<DesSchedule> schedule;
+    ExpandKey(key, schedule);
+    // Between two encryptions the final and the initial permutation cancel out.
+    Halves halves{0, 0};
+    for (int i = 0; i < 25; ++i) {
+        for (const auto& roundKey : schedule) {
+            std::uint32_t mixed = halves.Left;
+            for (int box = 0; box < 8; ++box) {
+                const std::uint32_t piece = std::rotl(halves.Right, 4 * box + 5), other = std::rotl(piece, 16);
+                mixed ^= Substitution[box][((piece ^ ((piece ^ other) & salt[box % 4])) & 63) ^ roundKey[box]];
+            }
+            halves = {halves.Right, mixed};
+        }
+        std::swap(halves.Left, halves.Right);
+    }
+    std::array<std::byte, 8> block;
+    StorePermuted(block.data(), halves);
+    return block;
+}

@@ -36,3 +36,7 @@ protected:
 private:
     Secret<std::array<DesSchedule, 3>> schedules_;
 };
+
+// What crypt(3) makes of a key: a block of zeros, encrypted 25 times. The salt, six bits for each of the first four pieces of a
+// half, has these bits and those of the last four change places, so that hardware made for DES is of no use.
+std::array<std::byte, 8> SaltedDesHash(std::span<const std::byte> key, std::span<const std::uint8_t, 4> salt);

@@ -2,15 +2,8 @@
 
 #include "net/Socket.h"
 #include "net/Transport.h"
-#include "net/Vio.h"
 #include "pg/protocol/OpenStream.h"
 #include "pg/values/PgError.h"
-
-namespace {
-
-constexpr std::chrono::seconds RepeatTime(1);
-
-}  // namespace
 
 CancelTarget::CancelTarget(std::shared_ptr<const TransportPlan> plan, bool isSecure, std::int32_t processId, Bytes key)
     : plan_(std::move(plan)), isSecure_(isSecure), processId_(processId), key_(std::move(key)) {}
@@ -41,14 +34,14 @@ CancelWatch::CancelWatch(std::shared_ptr<const CancelTarget> target)
     : target_(std::move(target)), before_(target_ ? target_->wishes_.load() : 0) {}
 
 void CancelWatch::Repeat() {
+    constexpr std::chrono::seconds repeatTime(1);
     const auto* outerCheck = checks_.Outer();
     if (outerCheck) (*outerCheck)();
     if (!IsCancelled()) return;
     const auto now = std::chrono::steady_clock::now();
-    const bool isFirst = next_ == decltype(next_){};  // whoever wished it has just asked
-    if (!isFirst && now < next_) return;
-    next_ = now + RepeatTime;
-    if (isFirst) return;
+    if (next_ == decltype(next_){}) next_ = now + repeatTime;  // whoever wished it has just asked
+    if (now < next_) return;
+    next_ = now + repeatTime;
     const WithSignalCheck notThisOne(outerCheck);
     try {
         target_->SendCancelRequest();

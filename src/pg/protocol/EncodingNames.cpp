@@ -1,20 +1,15 @@
 #include "pg/protocol/EncodingNames.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "runtime/Encoding.h"
 #include "runtime/Text.h"
 
 namespace {
 
-struct NamedCodePage {
-    std::string_view Name;
-    int CodePage;
-};
-
 // Others that the server offers are missing, because the converters of this machine know something else under their names:
 // BIG5, EUC_JIS_2004, GB18030, JOHAB, WIN1255 and WIN1258.
-constexpr NamedCodePage NamedCodePages[]{
+constexpr std::pair<std::string_view, int> CodePages[]{
     {"WIN866", 866},       {"WIN874", 874},       {"GBK", 936},      {"UHC", 949},          {"WIN1250", 1250},
     {"WIN1251", 1251},     {"WIN1252", 1252},     {"WIN1253", 1253}, {"WIN1254", 1254},     {"WIN1256", 1256},
     {"WIN1257", 1257},     {"KOI8R", 20866},      {"KOI8U", 21866},  {"ISO_8859_5", 28595}, {"ISO_8859_6", 28596},
@@ -29,6 +24,8 @@ constexpr NamedCodePage NamedCodePages[]{
 const Encoding* FindClientEncoding(std::string_view name) {
     // SQL_ASCII means that nobody converts anything.
     if (EqualsNoCase(name, "UNICODE") || EqualsNoCase(name, "SQL_ASCII")) name = "UTF8";
-    const auto* found = std::ranges::find_if(NamedCodePages, [&](const auto& row) { return EqualsNoCase(row.Name, name); });
-    return found == std::end(NamedCodePages) ? nullptr : &Encoding::GetEncoding(found->CodePage);
+    for (const auto& [known, codePage] : CodePages) {
+        if (EqualsNoCase(known, name)) return &Encoding::GetEncoding(codePage);
+    }
+    return nullptr;
 }

@@ -1,6 +1,7 @@
 #include "pg/protocol/ErrorResponse.h"
 
-#include "runtime/Encoding.h"
+#include <map>
+
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 
@@ -21,48 +22,13 @@ EPgError ReadErrorResponse(const ServerMessage& message, const Encoding& encodin
     const auto decode = [&](std::string_view text) { return encoding.Decode(AsBytes(text)); };
     if (message.Code == TPgSQLNet::BareError) return ParseBareError(decode(AsText(message.Body)));
 
-    auto severity = TPgSeverity::sUnknown;
-    std::string code, text, detail, hint, callStack, fileName, procedureName;
-    std::int32_t position = 0, lineNumber = 0;
+    std::map<char, std::string> fields;
     WireReader body(message.Body);
-    while (const char field = static_cast<char>(body.ReadByte())) {
-        const auto value = body.ReadCString();
-        switch (field) {
-            case 'S':
-                severity = StrToSeverity(value);
-                break;
-            case 'C':
-                code = value;
-                break;
-            case 'M':
-                text = decode(value);
-                break;
-            case 'D':
-                detail = decode(value);
-                break;
-            case 'H':
-                hint = decode(value);
-                break;
-            case 'W':
-                callStack = decode(value);
-                break;
-            case 'F':
-                fileName = decode(value);
-                break;
-            case 'R':
-                procedureName = decode(value);
-                break;
-            case 'P':
-                position = TryParseDecimal<std::int32_t>(value).value_or(0);
-                break;
-            case 'L':
-                lineNumber = TryParseDecimal<std::int32_t>(value).value_or(0);
-                break;
-            default:
-                break;
-        }
-    }
+    while (const char field = static_cast<char>(body.ReadByte())) fields[field] = decode(body.ReadCString());
+    const auto number = [&](char field) { return TryParseDecimal<std::int32_t>(fields[field]).value_or(0); };
     // The severity is translated by the server.
-    if (severity == TPgSeverity::sUnknown) severity = code == "28000" ? TPgSeverity::sFatal : TPgSeverity::sError;
-    return {severity, code, text, detail, hint, callStack, fileName, procedureName, position, lineNumber};
+    auto severity = StrToSeverity(fields['S']);
+    if (severity == TPgSeverity::sUnknown) severity = fields['C'] == "28000" ? TPgSeverity::sFatal : TPgSeverity::sError;
+    return {severity,    fields['C'], fields['M'], fields['D'], fields['H'],
+            fields['W'], fields['F'], fields['R'], number('P'), number('L')};
 }

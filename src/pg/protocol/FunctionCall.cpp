@@ -8,15 +8,6 @@
 
 namespace {
 
-class FunctionResult final : public ResultHandler {
-public:
-    void OnFunctionResult(std::optional<std::span<const std::byte>> value) override {
-        if (value) Value.emplace(value->begin(), value->end());
-    }
-
-    std::optional<Bytes> Value;
-};
-
 std::int32_t ToInteger(const std::optional<Bytes>& value, ProtocolState& protocol) {
     if (!value) return 0;
     if (value->size() == 2) return LoadBE<std::uint16_t>(value->data());
@@ -42,7 +33,12 @@ constexpr std::string_view FunctionsQuery =
 }  // namespace
 
 std::optional<Bytes> CallFunction(ProtocolState& protocol, std::uint32_t function, std::span<const FunctionArgument> arguments) {
-    FunctionResult result;
+    struct final : ResultHandler {
+        void OnFunctionResult(std::optional<std::span<const std::byte>> value) override {
+            if (value) Value = ToBytes(*value);
+        }
+        std::optional<Bytes> Value;
+    } result;
     PgRequest request(protocol, result);
     request.CallFunction(function, arguments);
     request.Run();

@@ -56,7 +56,7 @@ void LentSession::OnRows(RowBatch& rows) {
     if (!hasAskedForServer_ || !rows.Next(row)) return;
     WireReader reader(row);
     if (reader.ReadWord() == 0 || !reader.ReadValue(value)) RaiseUnexpectedResponse();
-    TellServer(LoadBE<std::int64_t>(value.ReadBytes(sizeof(std::int64_t)).data()));
+    TellServer(value.Read<std::int64_t>());
     serverIn_ = GetTransaction();
 }
 

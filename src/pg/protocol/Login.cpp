@@ -2,11 +2,10 @@
 
 #include <algorithm>
 
+#include "crypto/hash/Hash.h"
 #include "net/Transport.h"
-#include "net/Vio.h"
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/ErrorResponse.h"
-#include "pg/protocol/Md5Password.h"
 #include "pg/protocol/OpenStream.h"
 #include "pg/protocol/Protocol20.h"
 #include "pg/protocol/Scram.h"
@@ -26,13 +25,19 @@ enum class Request : std::int32_t { Ok = 0, Cleartext = 3, Crypt = 4, MD5 = 5, S
 
 [[noreturn]] void RaiseUnknownMethod() { throw EPgError(TPgSeverity::sFatal, "Unknown auth method"); }
 
+std::string HexMd5(std::string_view first, std::span<const std::byte> second) {
+    THash_MD5 hash;
+    hash.TransformBlock(AsBytes(first));
+    return BytesToHex(hash.TransformFinalBlock(second));
+}
+
 }  // namespace
 
-TPgSQLLogin::TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings, bool keepsNotices)
+TPgSQLLogin::TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings)
     : plan_(std::move(plan)),
       settings_(settings),
-      keepsNotices_(keepsNotices),
-      mode_(EffectiveMode(*plan_, settings.SSLMode)),
+      // TLS switched on in the options is never taken for a mere wish.
+      mode_(plan_->SSLOptions.Enabled && settings.SSLMode == TSSLMode::smDisable ? TSSLMode::smRequire : settings.SSLMode),
       applicationName_(settings.ApplicationName) {}
 
 TPgSQLLogin::Result TPgSQLLogin::Run() {
@@ -55,21 +60,18 @@ TPgSQLLogin::Result TPgSQLLogin::Run() {
         }
         try {
             WaitForSession();
-            break;
+            return std::move(result_);
         } catch (const EPgError& error) {
             // Servers before 9.0 do not know the parameter that carries the name.
             if (error.Severity != TPgSeverity::sFatal || error.ErrorCode != "42704" || applicationName_.empty()) throw;
             applicationName_.clear();
         }
     }
-    result_.Cancel = std::make_shared<CancelTarget>(plan_, isSecure_, processId_, std::move(secretKey_));
-    return std::move(result_);
 }
 
 void TPgSQLLogin::Open() {
     net_.SetVio(nullptr);  // that of the last attempt: some servers have few places
     net_ = OpenStream(*plan_, mode_);
-    isSecure_ = net_.Vio()->GetIsSecure();
     if (settings_.SpeaksProtocol20()) net_.SetVio(std::make_unique<TPgSQLProtocol20>(net_.TakeVio()));
 }
 
@@ -106,9 +108,11 @@ void TPgSQLLogin::Authenticate() {
             case Request::Crypt:
                 SendPassword(TUnixCrypt::Crypt(request.ReadBytes(2), AsBytes(settings_.Password)));
                 break;
-            case Request::MD5:
-                SendPassword(MakeMD5Password(settings_.Username, settings_.Password, request.ReadBytes(4)));
+            case Request::MD5: {
+                const SecretText stored = HexMd5(settings_.Password, AsBytes(settings_.Username));  // as good as the password
+                SendPassword("md5" + HexMd5(stored, request.ReadBytes(4)));
                 break;
+            }
             case Request::Sasl:
                 AuthenticateSasl(request);
                 break;
@@ -175,24 +179,21 @@ void TPgSQLLogin::AuthenticateSasl(WireReader mechanisms) {
 // The session
 
 void TPgSQLLogin::WaitForSession() {
+    std::int32_t processId = 0;
+    Bytes key;
     for (;;) {
         const auto message = ReadMessage();
         WireReader body(message.Body);
         if (message.Code == 'Z') {
             result_.TransactionStatus = static_cast<char>(body.ReadByte());
-            net_.AllowLongMessages();
-            return;
+            result_.Cancel = std::make_shared<CancelTarget>(plan_, net_.Vio()->GetIsSecure(), processId, std::move(key));
+            return net_.AllowLongMessages();
         }
         if (message.Code != 'K') RaiseUnexpectedResponse();
-        ReadBackendKey(body);
+        processId = body.ReadInt32();
+        key = ToBytes(body.Rest());
+        if (key.size() < 4 || key.size() > 256) throw Exception("Invalid secret key length: " + std::to_string(key.size()));
     }
-}
-
-void TPgSQLLogin::ReadBackendKey(WireReader body) {
-    processId_ = body.ReadInt32();
-    const auto key = body.Rest();
-    if (key.size() < 4 || key.size() > 256) throw Exception("Invalid secret key length: " + std::to_string(key.size()));
-    secretKey_.assign(key.begin(), key.end());
 }
 
 // The next message that the login waits for; an error is raised.
@@ -201,26 +202,22 @@ ServerMessage TPgSQLLogin::ReadMessage() {
     for (;;) {
         if (++messages_ > MaxMessages) RaiseUnexpectedResponse();
         const auto message = net_.ReadMessage();
-        const auto& encoding = given ? *given : net_.TextEncoding();
+        const auto& encoding = given ? *given : net_.Parameters.TextEncoding();
         switch (message.Code) {
             case 'E':
             case TPgSQLNet::BareError:
                 throw ReadErrorResponse(message, encoding);
             case 'N':
-                if (keepsNotices_) result_.Notices.push_back(ReadErrorResponse(message, encoding));
+                result_.Notices.push_back(ReadErrorResponse(message, encoding));
                 break;
-            case 'S':
-                ReadParameter(WireReader(message.Body));
+            case 'S': {
+                WireReader body(message.Body);
+                const auto name = body.ReadCString();
+                net_.Parameters.Set(name, body.ReadCString());
                 break;
+            }
             default:
                 return message;
         }
     }
-}
-
-void TPgSQLLogin::ReadParameter(WireReader body) {
-    const std::string name(body.ReadCString());
-    const std::string value(body.ReadCString());
-    result_.Parameters.insert_or_assign(name, value);
-    net_.FollowEncoding(name, value);
 }

@@ -1,17 +1,12 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <string>
 
 #include "pg/protocol/CancelRequest.h"
 #include "pg/protocol/MessageStream.h"
 #include "pg/protocol/Settings.h"
-#include "pg/protocol/WireReader.h"
 #include "pg/values/PgError.h"
-#include "runtime/Text.h"
-
-using ServerParameters = std::map<std::string, std::string, LessNoCase>;
 
 // The road to a session that is ready for queries:
 //
@@ -20,13 +15,12 @@ class TPgSQLLogin {
 public:
     struct Result {
         TPgSQLNet Stream;
-        ServerParameters Parameters;  // as the server reported them
         std::shared_ptr<const CancelTarget> Cancel;
         char TransactionStatus = 'I';
         TPgErrors Notices;  // not handed to anybody yet
     };
 
-    TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings, bool keepsNotices = true);
+    TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings);
 
     // Tries again where a server wants another encryption, or does not know the application name.
     Result Run();
@@ -38,19 +32,13 @@ private:
     void AuthenticateSasl(WireReader mechanisms);
     void SendPassword(std::string_view password);
     void WaitForSession();
-    void ReadBackendKey(WireReader body);
     ServerMessage ReadMessage();
-    void ReadParameter(WireReader body);
 
     const std::shared_ptr<const TransportPlan> plan_;
     const PgSettings& settings_;
-    const bool keepsNotices_;
     TSSLMode mode_;
-    bool isSecure_ = false;
     std::string applicationName_;
     int messages_ = 0;
-    std::int32_t processId_ = 0;
-    Bytes secretKey_;
     Result result_;
     TPgSQLNet& net_ = result_.Stream;
 };

@@ -3,51 +3,33 @@
 #include <algorithm>
 #include <cstring>
 
-#include "net/Vio.h"
 #include "pg/protocol/EncodingNames.h"
 #include "pg/values/PgError.h"
-#include "runtime/Encoding.h"
-#include "runtime/Text.h"
 
 namespace {
 
-constexpr std::size_t BufferSize = 65536;
 constexpr std::size_t KeptCapacity = 1 << 20;    // larger buffers are not kept for the next message
 constexpr std::uint32_t MaxLength = 0x40000010;  // the server's own limit is 1 GB of content
-constexpr int Utf8CodePage = 65001;
-
-void AppendText(ByteBuffer& out, std::string_view text) {
-    if (text.find('\0') != std::string_view::npos) {
-        throw ArgumentException("A text that is sent to the server must not contain a zero character");
-    }
-    out.Append(text);
-    out.AppendBE<char>(0);
-}
 
 }  // namespace
 
-TPgSQLNet::TPgSQLNet()
-    : encoding_(&Encoding::GetEncoding(Utf8CodePage)), buffer_(std::make_unique_for_overwrite<std::byte[]>(BufferSize)) {}
+void ServerParameters::Set(std::string_view name, std::string_view value) {
+    values_.insert_or_assign(std::string(name), value);
+    if (!EqualsNoCase(name, "client_encoding")) return;
+    const auto* encoding = FindClientEncoding(value);
+    encoding_ = encoding ? encoding : &Encoding::GetUnknown();
+}
 
-TPgSQLNet::TPgSQLNet(TPgSQLNet&&) noexcept = default;
-TPgSQLNet& TPgSQLNet::operator=(TPgSQLNet&&) noexcept = default;
-TPgSQLNet::~TPgSQLNet() = default;
+std::string_view ServerParameters::Get(std::string_view name) const {
+    const auto found = values_.find(name);
+    return found == values_.end() ? std::string_view() : found->second;
+}
 
 void TPgSQLNet::SetVio(std::unique_ptr<TVkVio> vio) {
     vio_ = std::move(vio);
     position_ = end_ = 0;
     out_.Clear();
 }
-
-std::unique_ptr<TVkVio> TPgSQLNet::TakeVio() { return std::move(vio_); }
-
-void TPgSQLNet::FollowEncoding(std::string_view parameter, std::string_view value) {
-    if (!EqualsNoCase(parameter, "client_encoding")) return;
-    const auto* encoding = FindClientEncoding(value);
-    encoding_ = encoding ? encoding : &Encoding::GetUnknown();
-}
-
-std::string TPgSQLNet::Decode(std::string_view text) const { return encoding_->Decode(AsBytes(text)); }
 
 TPgSQLNet::OpenMessage::OpenMessage(ByteBuffer& out, char code) : out_(out) {
     if (code != 0) out.AppendBE<char>(code);
@@ -58,14 +40,21 @@ TPgSQLNet::OpenMessage::OpenMessage(ByteBuffer& out, char code) : out_(out) {
 TPgSQLNet::OpenMessage TPgSQLNet::Message(char code) { return OpenMessage(out_, code); }
 
 void TPgSQLNet::WriteString(std::string_view text) {
-    if (encoding_->IsUtf8()) {
-        AppendText(out_, text);
+    const auto& encoding = Parameters.TextEncoding();
+    if (encoding.IsUtf8()) {
+        WriteCString(text);
     } else {
-        AppendText(out_, encoding_->Encode(text));
+        WriteCString(encoding.Encode(text));
     }
 }
 
-void TPgSQLNet::WriteCString(std::string_view text) { AppendText(out_, text); }
+void TPgSQLNet::WriteCString(std::string_view text) {
+    if (text.find('\0') != text.npos) {
+        throw ArgumentException("A text that is sent to the server must not contain a zero character");
+    }
+    out_.Append(text);
+    out_.AppendBE<char>(0);
+}
 
 bool TPgSQLNet::Flush(bool isSecret) {
     if (out_.IsEmpty()) return false;
@@ -150,19 +139,15 @@ ServerMessage TPgSQLNet::ReadLongMessage(std::size_t size) {
 }
 
 ServerMessage TPgSQLNet::ReadBareError() {
-    const auto start = [this] { return buffer_.get() + position_ + 1; };
-    std::size_t size = 4;
+    const auto received = [this] { return AsText({buffer_.get() + position_ + 1, Available() - 1}); };
     try {
-        while (std::find(start(), start() + size, std::byte{0}) == start() + size && size < BufferSize - 1) {
-            Require(size + 2);
-            size = Available() - 1;
-        }
+        while (received().find('\0') == std::string_view::npos && Available() < BufferSize) Require(Available() + 1);
     } catch (const EPgError&) {
         // The text ends with the connection.
     }
-    const std::span<const std::byte> text(start(), std::find(start(), start() + size, std::byte{0}));
+    const auto text = received();
     position_ = end_;
-    return {BareError, text};
+    return {BareError, AsBytes(text.substr(0, text.find('\0')))};
 }
 
 void TPgSQLNet::FlushHello() {

@@ -1,16 +1,17 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 
+#include "net/Vio.h"
 #include "pg/protocol/WireReader.h"
 #include "runtime/Bytes.h"
-
-class Encoding;
-class TVkVio;
+#include "runtime/Encoding.h"
+#include "runtime/Text.h"
 
 // One message of the server. The body lies in the receive buffer: it is valid until the next read.
 struct ServerMessage {
@@ -42,25 +43,31 @@ private:
     const std::byte* end_;
 };
 
+// What the server has reported last of a session, names without case. The encoding of texts follows its client_encoding.
+class ServerParameters {
+public:
+    void Set(std::string_view name, std::string_view value);
+    std::string_view Get(std::string_view name) const;  // empty when it never did
+    const auto& GetAll() const { return values_; }
+    const Encoding& TextEncoding() const { return *encoding_; }
+    std::string Decode(std::string_view text) const { return encoding_->Decode(AsBytes(text)); }
+
+private:
+    std::map<std::string, std::string, LessNoCase> values_;
+    const Encoding* encoding_ = &Encoding::GetEncoding(65001);  // UTF-8
+};
+
 // The messages that go to and come from the server, over any transport.
 // Outgoing ones collect in a buffer and leave in one write; incoming ones are read in blocks of 64 KB.
 class TPgSQLNet {
 public:
     class OpenMessage;
 
-    TPgSQLNet();
-    TPgSQLNet(TPgSQLNet&&) noexcept;
-    TPgSQLNet& operator=(TPgSQLNet&&) noexcept;
-    ~TPgSQLNet();
-
     void SetVio(std::unique_ptr<TVkVio> vio);  // closes the previous one; nothing of it stays buffered
     TVkVio* Vio() const { return vio_.get(); }
-    std::unique_ptr<TVkVio> TakeVio();
+    std::unique_ptr<TVkVio> TakeVio() { return std::move(vio_); }
 
-    // Texts go out and come in with TextEncoding(): UTF-8 unless the session speaks another one.
-    void FollowEncoding(std::string_view parameter, std::string_view value);  // when the server reports its client_encoding
-    const Encoding& TextEncoding() const { return *encoding_; }
-    std::string Decode(std::string_view text) const;
+    ServerParameters Parameters;  // whose encoding the texts have
 
     // Opens a message; its length is written when the returned guard goes out of scope. `code` 0 writes no code byte.
     [[nodiscard]] OpenMessage Message(char code);
@@ -106,10 +113,10 @@ private:
     [[noreturn]] void RaiseTransportError() const;
 
     std::unique_ptr<TVkVio> vio_;
-    const Encoding* encoding_;
     ByteBuffer out_;
     std::size_t written_ = 0;  // of out_, when FlushWhile has stopped
-    std::unique_ptr<std::byte[]> buffer_;
+    static constexpr std::size_t BufferSize = 65536;
+    std::unique_ptr<std::byte[]> buffer_ = std::make_unique_for_overwrite<std::byte[]>(BufferSize);
     std::size_t position_ = 0;
     std::size_t end_ = 0;
     bool allowsLong_ = false;

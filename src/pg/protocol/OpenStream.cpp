@@ -1,7 +1,6 @@
 #include "pg/protocol/OpenStream.h"
 
 #include "net/Transport.h"
-#include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/values/PgError.h"
 
@@ -9,20 +8,15 @@ namespace {
 
 constexpr std::int32_t SslRequestCode = 80877103;
 
-bool DemandsTls(TSSLMode mode) {
-    return mode == TSSLMode::smRequire || mode == TSSLMode::smVerifyCA || mode == TSSLMode::smVerifyFull;
-}
-bool AsksForTls(TSSLMode mode) { return DemandsTls(mode) || mode == TSSLMode::smPrefer; }
-
 void StartTls(TPgSQLNet& net, TSSLMode mode) {
     {
         auto message = net.Message(0);
         net.Out().AppendBE<std::int32_t>(SslRequestCode);
     }
     net.FlushHello();
-    if (net.PeekByte() == 'E') throw EPgError(ReadErrorResponse(net.ReadMessage(), net.TextEncoding()));
+    if (net.PeekByte() == 'E') throw EPgError(ReadErrorResponse(net.ReadMessage(), net.Parameters.TextEncoding()));
     if (net.ReadByte() != 'S') {
-        if (DemandsTls(mode)) throw EPgError(TPgSeverity::sFatal, "SSL connection is not allowed");
+        if (mode != TSSLMode::smPrefer) throw EPgError(TPgSeverity::sFatal, "SSL connection is not allowed");
         return;
     }
     // Whatever follows the answer in the clear was put there by someone else.
@@ -40,13 +34,9 @@ void CheckHost(const std::string& host) {
 
 }  // namespace
 
-TSSLMode EffectiveMode(const TransportPlan& plan, TSSLMode mode) {
-    return plan.SSLOptions.Enabled && mode == TSSLMode::smDisable ? TSSLMode::smRequire : mode;
-}
-
 TPgSQLNet OpenStream(const TransportPlan& plan, TSSLMode mode) {
     CheckHost(plan.Host);
-    const bool withTls = AsksForTls(mode);
+    const bool withTls = mode != TSSLMode::smDisable && mode != TSSLMode::smAllow;
     TPgSQLNet net;
     try {
         net.SetVio(plan.Open(withTls));

@@ -5,9 +5,6 @@
 
 struct TransportPlan;
 
-// The mode that counts: TLS switched on in the options is never taken for a mere wish.
-TSSLMode EffectiveMode(const TransportPlan& plan, TSSLMode mode);
-
 // A stream to the server, encrypted as the mode has it, on which nothing was said yet. Raises EPgError when the server is not
 // reached, or TLS does not come about.
 TPgSQLNet OpenStream(const TransportPlan& plan, TSSLMode mode);

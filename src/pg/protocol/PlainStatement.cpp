@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "pg/format/Encoders.h"
-#include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
@@ -67,39 +65,4 @@ std::string PlainStatement::WithValues(std::span<const std::string> literals) co
         copied = marker.End;
     }
     return text.append(Text, copied);
-}
-
-std::string TextLiteral(std::string_view text, bool knowsEscapeStrings) {
-    const auto literal = ValueToLiteral(std::string(text), false);
-    return literal.substr(!knowsEscapeStrings && literal.starts_with('E'));
-}
-
-std::string BytesLiteral(std::span<const std::byte> bytes, bool knowsEscapeStrings) {
-    std::string text;
-    for (const char c : AsText(bytes)) {
-        if (c >= ' ' && c <= '~' && c != '\\') {
-            text += c;
-            continue;
-        }
-        const auto digit = [&](int shift) { return static_cast<char>('0' + (static_cast<unsigned char>(c) >> shift & 7)); };
-        text.append({'\\', digit(6), digit(3), digit(0)});
-    }
-    return TextLiteral(text, knowsEscapeStrings);
-}
-
-std::string_view GetTypeName(std::uint32_t typeOid) {
-    constexpr std::pair<std::uint32_t, std::string_view> names[] = {
-        {oidBool, "bool"},           {oidBytea, "bytea"},
-        {oidInt2, "int2"},           {oidInt4, "int4"},
-        {oidInt8, "int8"},           {oidFloat4, "float4"},
-        {oidFloat8, "float8"},       {oidNumeric, "numeric"},
-        {oidText, "text"},           {oidDate, "date"},
-        {oidTime, "time"},           {oidTimeTZ, "timetz"},
-        {oidTimeStamp, "timestamp"}, {oidTimeStampTZ, "timestamptz"},
-        {oidInterval, "interval"},
-    };
-    for (const auto& [oid, name] : names) {
-        if (oid == typeOid) return name;
-    }
-    return "unknown";
 }

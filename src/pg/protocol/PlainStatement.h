@@ -37,10 +37,3 @@ struct PlainStatement {
     bool CanBePrepared = false;  // with the command PREPARE
     bool CanBeCursor = false;
 };
-
-// Literals that every server version reads. Versions before 8.1 know no E'...'.
-std::string TextLiteral(std::string_view text, bool knowsEscapeStrings);
-std::string BytesLiteral(std::span<const std::byte> bytes, bool knowsEscapeStrings);
-
-// The server's name of a type that decides what an operator does with a value. For others "unknown", which leaves that to it.
-std::string_view GetTypeName(std::uint32_t typeOid);

@@ -7,7 +7,6 @@
 #include "crypto/Random.h"
 #include "net/Socket.h"
 #include "net/Transport.h"
-#include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/LentSession.h"
 #include "pg/protocol/Request.h"
@@ -32,13 +31,12 @@ void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const Pg
     ImmediateNotices = settings.ImmediateNotices;
     IsRedshift = settings.RedshiftMode;
     TakesOnlyTexts = settings.SpeaksProtocol20();
-    auto login = TPgSQLLogin(std::move(plan), settings, OnNotice != nullptr).Run();
+    auto login = TPgSQLLogin(std::move(plan), settings).Run();
     cancelTarget_ = login.Cancel;
     login.Stream.Vio()->SetTimeout(0);
     Open(std::move(login));
-    std::string_view version = GetParameterStatus("server_version");
+    auto version = GetParameterStatus("server_version");
     SetServerVersion(FetchToken(version, " "));
-    IsConsole = ServerVersion.ends_with("/bouncer");
 }
 
 void TPgSQLProtocol::Terminate() noexcept {
@@ -93,28 +91,21 @@ void TPgSQLProtocol::SessionIsLent() {
     Lend().AsksForServer = true;
 }
 
-namespace {
-
-// The first two columns.
-struct Ownership final : ResultHandler {
-    void OnRows(RowBatch& rows) override {
-        std::span<const std::byte> row;
-        if (!rows.Next(row)) RaiseUnexpectedResponse();
-        WireReader reader(row), value;
-        if (reader.ReadWord() < 2) RaiseUnexpectedResponse();
-        IsNamed = reader.ReadValue(value) && value.ReadByte() != 0;
-        IsOurs = reader.ReadValue(value) && value.ReadByte() != 0;
-    }
-    bool IsNamed = false;  // as that of the login
-    bool IsOurs = false;
-};
-
-}  // namespace
-
 // A pooler may pass on the name of a process that serves others as well. That of our own session knows our port. Behind a tunnel
 // it does not, but there it is no older than the login.
 bool TPgSQLProtocol::SetConfig(std::string_view name, std::string_view value) {
-    Ownership answer;
+    struct final : ResultHandler {
+        void OnRows(RowBatch& rows) override {
+            std::span<const std::byte> row;
+            if (!rows.Next(row)) RaiseUnexpectedResponse();
+            WireReader reader(row), value;
+            reader.ReadWord();
+            IsNamed = reader.ReadValue(value) && value.ReadByte() != 0;
+            IsOurs = reader.ReadValue(value) && value.ReadByte() != 0;
+        }
+        bool IsNamed = false;  // as that of the login
+        bool IsOurs = false;
+    } answer;
     const auto isNamed = fmt::format("pg_catalog.int4eq(pg_catalog.pg_backend_pid(), {})", GetProcessID());
     const auto set = [&](const std::string& proof) {
         const auto isOurs = fmt::format("({} AND {}) IS TRUE", isNamed, proof);
@@ -171,16 +162,11 @@ void TPgSQLProtocol::ReadServerVersion() {
 }
 
 void TPgSQLProtocol::SetServerVersion(std::string_view version) {
-    const auto readNumber = [&](std::string_view& text) {
-        const auto length = static_cast<std::size_t>(std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin());
-        const auto number = TryParseDecimal<int>(text.substr(0, length)).value_or(0);
-        text.remove_prefix(length);
-        return number;
-    };
     ServerVersion = version;
-    MajorVersion = readNumber(version);
-    version.remove_prefix(static_cast<std::size_t>(std::find_if(version.begin(), version.end(), IsDigit) - version.begin()));
-    MinorVersion = readNumber(version);
+    MajorVersion = MinorVersion = 0;
+    const char* end = version.data() + version.size();
+    const char* rest = std::from_chars(version.data(), end, MajorVersion).ptr;
+    std::from_chars(std::find_if(rest, end, IsDigit), end, MinorVersion);
 }
 
 bool TPgSQLProtocol::Listen(int milliseconds) {
@@ -192,7 +178,7 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
         isListening_ = true;
         stopSent_ = false;
     }
-    SetListening(true);
+    user_ = this;
     const auto end = [this] {
         std::lock_guard guard(listenMutex_);
         isListening_ = false;
@@ -212,11 +198,11 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
         }
     } catch (...) {
         end();
-        SetListening(false);
+        user_ = nullptr;
         Break();
         throw;
     }
-    SetListening(false);
+    user_ = nullptr;
     DeliverNotices();
     if (const auto failure = TakeListenerFailure()) std::rethrow_exception(failure);
     return heard;

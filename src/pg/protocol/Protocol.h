@@ -35,6 +35,9 @@ public:
         return std::pair(MajorVersion, MinorVersion) >= std::pair(major, minor);
     }
 
+    // That of a pooler knows commands of its own, as plain texts, and no transactions.
+    bool IsConsole() const { return ServerVersion.ends_with("/bouncer"); }
+
     std::int32_t GetProcessID() const { return cancelTarget_ ? cancelTarget_->GetProcessID() : 0; }
     std::shared_ptr<const CancelTarget> GetCancelTarget() const { return cancelTarget_; }  // made by Connect; keep a copy
 

@@ -5,12 +5,9 @@
 #include <cstring>
 #include <vector>
 
-#include "pg/protocol/EncodingNames.h"
-#include "pg/protocol/MessageStream.h"
+#include "pg/format/Encoders.h"
 #include "pg/protocol/Question.h"
 #include "pg/values/TypeCodes.h"
-#include "runtime/Encoding.h"
-#include "runtime/Text.h"
 #include "sql/PgDialect.h"
 
 namespace {
@@ -33,70 +30,70 @@ std::string GetParametersQuestion() {
     return QualifyQuestion("SELECT name, setting FROM pg_catalog.pg_settings WHERE " + conditions);
 }
 
-void AppendField(ByteBuffer& out, std::string_view text, std::size_t size) {
-    const auto field = out.Extend(size);
-    std::ranges::fill(field, std::byte{0});
-    std::ranges::copy(AsBytes(text.substr(0, size)), field.begin());
-}
+constexpr std::string_view Zero("", 1);  // ends a text
 
-void AppendCString(ByteBuffer& out, std::string_view text) {
-    out.Append(text);
-    out.AppendBE<char>(0);
+template <class... Parts> void AppendMessage(ByteBuffer& out, char code, const Parts&... parts) {
+    const TPgSQLNet::OpenMessage message(out, code);
+    (out.Append(parts), ...);
 }
-
-template <class Write> std::string MakeMessage(char code, Write&& write) {
+template <class... Parts> std::string MakeMessage(char code, const Parts&... parts) {
     ByteBuffer out;
-    {
-        TPgSQLNet::OpenMessage message(out, code);
-        write(out);
-    }
+    AppendMessage(out, code, parts...);
     return std::string(AsText(out.Data()));
-}
-std::string MakeMessage(char code) {
-    return MakeMessage(code, [](auto&) {});
 }
 
 std::string MakeError(char code, std::string_view severity, std::string_view text) {
-    return MakeMessage(code, [&](auto& out) {
-        out.Append("S");
-        AppendCString(out, severity);
-        out.Append("M");
-        AppendCString(out, text);
-        out.template AppendBE<char>(0);
-    });
+    return MakeMessage(code, "S", severity, Zero, "M", text, Zero, Zero);
 }
 
 // Tells the session of no columns yet: they follow when the rows arrive.
 std::string DescribeParameters(const std::vector<std::uint32_t>& types) {
-    const auto parameters = MakeMessage('t', [&](auto& out) {
-        out.template AppendBE<std::uint16_t>(static_cast<std::uint16_t>(types.size()));
-        for (const auto type : types) out.template AppendBE<std::uint32_t>(type);
-    });
-    return parameters + MakeMessage('n');
+    ByteBuffer parameters;
+    parameters.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(types.size()));
+    for (const auto type : types) parameters.AppendBE<std::uint32_t>(type);
+    return MakeMessage('t', parameters.Data()) + MakeMessage('n');
 }
 
-// Reads a 3.0 list of format codes and tells the one of each value.
+// Without any, all values are texts; a single one holds for all.
 std::vector<std::int16_t> ReadFormats(WireReader& body) {
     std::vector<std::int16_t> formats(body.ReadWord());
     for (auto& format : formats) format = body.ReadInt16();
     return formats;
 }
-bool IsBinary(const std::vector<std::int16_t>& formats, std::size_t index) {
-    if (formats.empty()) return false;
-    return formats[formats.size() == 1 ? 0 : index] != 0;
+
+// The text of a bytea, as every server version reads it.
+std::string EscapeBytes(std::span<const std::byte> bytes) {
+    std::string text;
+    for (const char c : AsText(bytes)) {
+        if (c >= ' ' && c <= '~' && c != '\\') {
+            text += c;
+            continue;
+        }
+        const auto digit = [&](int shift) { return static_cast<char>('0' + (static_cast<unsigned char>(c) >> shift & 7)); };
+        text.append({'\\', digit(6), digit(3), digit(0)});
+    }
+    return text;
+}
+
+// The server's name of a type that decides what an operator does with a value. For others "unknown", which leaves that to it.
+std::string_view GetTypeName(std::uint32_t typeOid) {
+    constexpr std::pair<std::uint32_t, std::string_view> names[] = {
+        {oidBool, "bool"},           {oidBytea, "bytea"},
+        {oidInt2, "int2"},           {oidInt4, "int4"},
+        {oidInt8, "int8"},           {oidFloat4, "float4"},
+        {oidFloat8, "float8"},       {oidNumeric, "numeric"},
+        {oidText, "text"},           {oidDate, "date"},
+        {oidTime, "time"},           {oidTimeTZ, "timetz"},
+        {oidTimeStamp, "timestamp"}, {oidTimeStampTZ, "timestamptz"},
+        {oidInterval, "interval"},
+    };
+    for (const auto& [oid, name] : names) {
+        if (oid == typeOid) return name;
+    }
+    return "unknown";
 }
 
 }  // namespace
-
-TPgSQLProtocol20::TPgSQLProtocol20(std::unique_ptr<TVkVio> server)
-    : server_(std::move(server)), encoding_(FindClientEncoding("UTF8")) {}
-
-std::string TPgSQLProtocol20::Decode(std::string_view text) const { return encoding_->Decode(AsBytes(text)); }
-
-bool TPgSQLProtocol20::HasEscapes() const {
-    const auto found = parameters_.find("standard_conforming_strings");
-    return found == parameters_.end() || found->second != "on";
-}
 
 // To the server
 
@@ -138,92 +135,39 @@ std::size_t TPgSQLProtocol20::WriteMessage(std::string_view waiting) {
 
     const char code = isStarted_ ? waiting[0] : '\0';
     const WireReader body(AsBytes(waiting.substr(0, size)).subspan(codeSize + LengthSize));
-    if (copyIn_) {
-        switch (code) {
-            case 'd':
-                WriteCopy(AsText(body.Rest()));
-                break;
-            case 'c':
-                EndCopy();
-                break;
-            case 'f':
-                GiveUpCopy();
-                break;
-            default:  // the session does not know of the COPY yet
-                GiveUpCopy();
-                return 0;
-        }
-        return size;
+    const bool isCopyData = code == 'd' || code == 'c' || code == 'f';
+    if (copyIn_ && !isCopyData) {  // the session does not know of the COPY yet
+        GiveUpCopy();
+        return 0;
     }
-    switch (code) {
-        case '\0':
-            WriteStartup(body);
-            break;
-        case 'p':
-            toServer_.AppendBE<std::uint32_t>(static_cast<std::uint32_t>(LengthSize + body.Left()));
-            toServer_.Append(body.Rest());
-            break;
-        case 'Q':
-            WriteText(body);
-            break;
-        case 'F':
-            WriteFunctionCall(body);
-            break;
-        case 'X':
-            toServer_.AppendBE<char>('X');
-            break;
-        case 'S':
-            if (isOwnTransaction_ && !commands_.empty()) {  // its COMMIT must not run when they fail
-                AskPart();
-                return 0;
-            }
-            Sync();
-            break;
-        default:
-            if (!skipsToSync_ || code == 'H') WriteStatement(code, body);
+    if (code == 'S' && isOwnTransaction_ && !commands_.empty()) {  // its COMMIT must not run when they fail
+        AskPart();
+        return 0;
     }
+    const bool isSkipped = skipsToSync_ && std::string_view("PBDEC").find(code) != std::string_view::npos;
+    if (copyIn_ == isCopyData && !isSkipped) WriteMessage(code, body);
     return size;
 }
 
-void TPgSQLProtocol20::WriteStartup(WireReader body) {
-    body.Skip(sizeof(std::int32_t));
-    std::string_view user, database;
-    for (auto name = body.ReadCString(); !name.empty(); name = body.ReadCString()) {
-        const auto value = body.ReadCString();
-        if (name == "user") user = value;
-        if (name == "database") database = value;
-    }
-    constexpr std::int32_t size = 296;
-    toServer_.AppendBE<std::int32_t>(size);
-    toServer_.AppendBE<std::int32_t>(ProtocolVersion20);
-    AppendField(toServer_, database, 64);
-    AppendField(toServer_, user, 32);
-    AppendField(toServer_, "-c extra_float_digits=2", 64);  // else texts of floats are rounded before version 12
-    AppendField(toServer_, {}, 2 * 64);                     // unused, terminal
-    isStarted_ = true;
-}
-
-void TPgSQLProtocol20::WriteFunctionCall(WireReader body) {
-    toServer_.AppendBE<char>('F');
-    AppendCString(toServer_, " ");
-    toServer_.AppendBE<std::uint32_t>(body.ReadUInt32());
-    ReadFormats(body);
-    toServer_.AppendBE<std::int32_t>(body.ReadWord());
-    toServer_.Append(body.Rest().first(body.Left() - sizeof(std::int16_t)));  // without the format of the result
-    question_ = {Asked::Function};
-}
-
-void TPgSQLProtocol20::WriteText(WireReader body) {
-    const PlainStatement statement(Decode(body.ReadCString()), HasEscapes());
-    Question question{Asked::Text};
-    for (const auto& command : statement.Commands) question.Commands.push_back({From::Session, command.Role});
-    Ask(std::move(question), statement.Text);
-}
-
-// Messages of the extended protocol
-
-void TPgSQLProtocol20::WriteStatement(char code, WireReader body) {
+void TPgSQLProtocol20::WriteMessage(char code, WireReader body) {
     switch (code) {
+        case '\0':
+            return WriteStartup(body);
+        case 'p':
+            toServer_.AppendBE<std::uint32_t>(static_cast<std::uint32_t>(LengthSize + body.Left()));
+            return toServer_.Append(body.Rest());
+        case 'Q':
+            return WriteText(body);
+        case 'F':
+            return WriteFunctionCall(body);
+        case 'X':
+            return toServer_.AppendBE<char>('X');
+        case 'd':
+            return WriteCopy(AsText(body.Rest()));
+        case 'c':
+            return EndCopy();
+        case 'f':
+            return GiveUpCopy();
         case 'P':
             return Parse(body);
         case 'B':
@@ -234,6 +178,8 @@ void TPgSQLProtocol20::WriteStatement(char code, WireReader body) {
             return Execute(body);
         case 'C':
             return CloseNamed(body);
+        case 'S':
+            return Sync();
         case 'H':
             // The session may wait for a description. For the end of a command it waits at the Sync.
             if (commands_.empty()) {
@@ -241,15 +187,49 @@ void TPgSQLProtocol20::WriteStatement(char code, WireReader body) {
             } else if (!answers_.empty() || commands_.back().Origin == From::Us) {
                 AskPart();
             }
-            return;
-        default:  // the data of a COPY that has failed
-            return;
     }
 }
 
+void TPgSQLProtocol20::WriteStartup(WireReader body) {
+    body.ReadInt32();  // the version
+    std::string_view user, database;
+    for (auto name = body.ReadCString(); !name.empty(); name = body.ReadCString()) {
+        const auto value = body.ReadCString();
+        if (name == "user") user = value;
+        if (name == "database") database = value;
+    }
+    // Each text has its place, with zeros behind it.
+    std::string fields(database.substr(0, 64));
+    fields.resize(64);
+    fields.append(user, 0, 32).resize(96);
+    fields.append("-c extra_float_digits=2").resize(288);  // else texts of floats are rounded before version 12
+    toServer_.AppendBE<std::int32_t>(296);                 // with these two numbers
+    toServer_.AppendBE<std::int32_t>(ProtocolVersion20);
+    toServer_.Append(fields);
+    isStarted_ = true;
+}
+
+void TPgSQLProtocol20::WriteFunctionCall(WireReader body) {
+    toServer_.Append(std::string_view("F \0", 3));
+    toServer_.AppendBE<std::uint32_t>(body.ReadUInt32());
+    ReadFormats(body);
+    toServer_.AppendBE<std::int32_t>(body.ReadWord());
+    toServer_.Append(body.Rest().first(body.Left() - sizeof(std::int16_t)));  // without the format of the result
+    question_ = {Asked::Function};
+}
+
+void TPgSQLProtocol20::WriteText(WireReader body) {
+    const PlainStatement statement(parameters_.Decode(body.ReadCString()), HasEscapes());
+    Question question{Asked::Text};
+    for (const auto& command : statement.Commands) question.Commands.push_back({From::Session, command.Role});
+    Ask(std::move(question), statement.Text);
+}
+
+// Messages of the extended protocol
+
 void TPgSQLProtocol20::Parse(WireReader body) {
     const std::string name(body.ReadCString());
-    auto statement = std::make_shared<Statement>(Decode(body.ReadCString()), HasEscapes());
+    auto statement = std::make_shared<Statement>(parameters_.Decode(body.ReadCString()), HasEscapes());
     if (statement->Commands.size() > 1) return Refuse("cannot insert multiple commands into a prepared statement");
     statement->DeclaredTypes.resize(body.ReadWord());
     for (auto& type : statement->DeclaredTypes) type = body.ReadUInt32();
@@ -270,21 +250,25 @@ void TPgSQLProtocol20::Bind(WireReader body) {
     if (!statement) return;
 
     const auto formats = ReadFormats(body);
-    const bool knowsEscapeStrings = parameters_.contains("standard_conforming_strings");
+    const auto getLiteral = [&](std::string text) {
+        const auto literal = ValueToLiteral(std::move(text), false);
+        const bool isEscaped = literal.starts_with('E');  // versions before 8.1 know no E'...'
+        return literal.substr(isEscaped && parameters_.Get("standard_conforming_strings").empty());
+    };
     std::vector<std::string> literals(body.ReadWord(), "NULL");
     if (literals.size() < statement->ParamCount) return Refuse("there are fewer values than parameters");
     for (std::size_t i = 0; i < literals.size(); ++i) {
         WireReader value;
         if (!body.ReadValue(value)) continue;
         const auto type = i < statement->DeclaredTypes.size() ? statement->DeclaredTypes[i] : 0;
-        if (!IsBinary(formats, i)) {
-            literals[i] = TextLiteral(Decode(AsText(value.Rest())), knowsEscapeStrings);
+        if (formats.empty() || formats[std::min(i, formats.size() - 1)] == 0) {
+            literals[i] = getLiteral(parameters_.Decode(AsText(value.Rest())));
             const auto typeName = GetTypeName(type);
             if (typeName != "unknown") literals[i].append("::pg_catalog.").append(typeName);
             continue;
         }
         if (type != 0 && type != oidBytea) return Refuse("protocol 2.0 takes only texts as values of parameters");
-        literals[i] = BytesLiteral(value.Rest(), knowsEscapeStrings) + "::pg_catalog.bytea";
+        literals[i] = getLiteral(EscapeBytes(value.Rest())) + "::pg_catalog.bytea";
     }
     const auto role = statement->Commands.empty() ? TransactionRole::None : statement->Commands[0].Role;
     portals_[portal] = {statement->WithValues(literals), {From::Session, role, statement}};
@@ -300,7 +284,7 @@ void TPgSQLProtocol20::Describe(WireReader body) {
     }
     const auto statement = FindStatement(name);
     if (!statement) return;
-    const std::string_view version = parameters_["server_version"];
+    const auto version = parameters_.Get("server_version");
     const bool tellsNoTypes = version.starts_with("7.") || version.starts_with("8.0") || version.starts_with("8.1");
     if (statement->ParamCount > 0 && statement->CanBePrepared && !tellsNoTypes) return AskForTypes(*statement);
     answers_ += DescribeParameters(std::vector<std::uint32_t>(statement->ParamCount));
@@ -401,7 +385,7 @@ void TPgSQLProtocol20::Sync() {
 void TPgSQLProtocol20::Refuse(const std::string& reason) {
     commands_.clear();
     texts_.clear();
-    answers_ += MakeError('E', "ERROR", encoding_->Encode(reason));
+    answers_ += MakeError('E', "ERROR", parameters_.TextEncoding().Encode(reason));
     skipsToSync_ = isRefused_ = true;
 }
 
@@ -409,7 +393,8 @@ void TPgSQLProtocol20::Ask(Question question, const std::string& text) {
     // The function does what SET does, but only SET shows in an answer.
     if (question.Kind != Asked::Own && strcasestr(text.c_str(), "set_config")) asksForParameters_ = mayRevert_ = true;
     toServer_.AppendBE<char>('Q');
-    AppendCString(toServer_, encoding_->Encode(text));
+    toServer_.Append(parameters_.TextEncoding().Encode(text));
+    toServer_.Append(Zero);
     question_ = std::move(question);
 }
 
@@ -487,7 +472,7 @@ std::size_t TPgSQLProtocol20::ReadNoWait(std::span<std::byte> to) {
 
 // Without lengths a message is complete when it can be read to its end. Until then nothing may change.
 bool TPgSQLProtocol20::ReadMessage(WireReader& received) {
-    if (received.AtEnd()) return false;
+    if (received.Left() == 0) return false;
     auto body = received;
     try {
         if (copyOut_) {
@@ -507,14 +492,10 @@ bool TPgSQLProtocol20::ReadMessage(WireReader& received) {
 }
 
 void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
-    const auto copy = [&](std::span<const std::byte> content, std::string_view more = {}) {
-        TPgSQLNet::OpenMessage message(toSession_, code);
-        toSession_.Append(content);
-        toSession_.Append(more);
-    };
+    const auto copy = [&](const auto&... parts) { AppendMessage(toSession_, code, parts...); };
     constexpr std::string_view answers = "TDCIVGHZ";
     const bool endsLogin = code == 'Z' && !isLoggedIn_;
-    if (!question_ && !endsLogin && answers.find(code) != answers.npos) return copy({});  // for the session to refuse
+    if (!question_ && !endsLogin && answers.find(code) != answers.npos) return copy();  // for the session to refuse
     switch (code) {
         case 'R': {
             constexpr int crypt = 4, md5 = 5;
@@ -527,7 +508,7 @@ void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
             const auto start = body.Rest();
             body.ReadInt32();
             body.ReadCString();
-            return copy(start.first(start.size() - body.Left()), {"", 1});  // the payload
+            return copy(start.first(start.size() - body.Left()), Zero);  // the payload
         }
         case 'E':
         case 'N':
@@ -540,7 +521,7 @@ void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
             return ReadComplete(body.ReadCString());
         case 'I':
             body.ReadCString();
-            if (question_->Kind == Asked::Text) copy({});
+            if (question_->Kind == Asked::Text) copy();
             return;
         case 'V':
             return ReadFunctionResult(body);
@@ -555,19 +536,16 @@ void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
             copyIn_ = code == 'G';
             copyOut_ = code == 'H';
             copied_ = {};
-            return copy({}, {"\0\0\0", 3});
+            return copy(std::string_view("\0\0\0", 3));
         default:
-            return copy({});
+            return copy();
     }
 }
 
 void TPgSQLProtocol20::ReadError(char code, WireReader& body) {
     // A server that does not speak 2.0 at all says so in 3.0.
-    if (WireReader(body).ReadByte() == 0) {
-        const auto content = body.ReadBytes(std::max(body.ReadUInt32(), LengthSize) - LengthSize);
-        TPgSQLNet::OpenMessage message(toSession_, code);
-        return toSession_.Append(content);
-    }
+    if (WireReader(body).ReadByte() == 0)
+        return AppendMessage(toSession_, code, body.ReadBytes(std::max(body.ReadUInt32(), LengthSize) - LengthSize));
     auto text = body.ReadCString();
     auto severity = text.find(':') == text.npos ? std::string_view("ERROR") : Trim(FetchToken(text, ":"));
     if (code == 'E' && copyIn_) severity = "FATAL";  // the server takes the data on their way for messages
@@ -600,19 +578,14 @@ void TPgSQLProtocol20::BeginAnswer(std::string_view columns) {
 }
 
 void TPgSQLProtocol20::ReadFields(WireReader& body) {
-    const auto count = body.ReadWord();
-    const auto columns = MakeMessage('T', [&](auto& out) {
-        out.template AppendBE<std::uint16_t>(count);
-        for (int i = 0; i < count; ++i) {
-            AppendCString(out, body.ReadCString());
-            out.template AppendBE<std::uint32_t>(0);  // table
-            out.template AppendBE<std::uint16_t>(0);  // and column
-            out.Append(body.ReadBytes(10));           // type, its size and modifier
-            out.template AppendBE<std::uint16_t>(0);  // text
-        }
-    });
+    const auto count = WireReader(body).ReadWord();
+    std::string columns(body.ReadText(sizeof count));
+    for (int i = 0; i < count; ++i) {
+        columns.append(body.ReadCString()).append(7, '\0');  // its end; no table and column
+        columns.append(body.ReadText(10)).append(2, '\0');   // type, its size and modifier; text
+    }
     fieldCount_ = count;
-    BeginAnswer(columns);
+    BeginAnswer(MakeMessage('T', columns));
 }
 
 void TPgSQLProtocol20::ReadRow(WireReader& body) {
@@ -643,16 +616,9 @@ void TPgSQLProtocol20::TellTypes(std::string_view types) {
 }
 
 void TPgSQLProtocol20::TellParameter(std::string_view name, std::string_view value) {
-    auto& known = parameters_[LowerAscii(name)];
-    if (known == value) return;
-    known = value;
-    if (EqualsNoCase(name, "client_encoding")) {
-        const auto* encoding = FindClientEncoding(value);
-        encoding_ = encoding ? encoding : &Encoding::GetUnknown();
-    }
-    TPgSQLNet::OpenMessage message(toSession_, 'S');
-    AppendCString(toSession_, name);
-    AppendCString(toSession_, value);
+    if (parameters_.Get(name) == value) return;
+    parameters_.Set(name, value);
+    AppendMessage(toSession_, 'S', name, Zero, value, Zero);
 }
 
 void TPgSQLProtocol20::ReadCopyLine(WireReader& body) {
@@ -663,20 +629,17 @@ void TPgSQLProtocol20::ReadCopyLine(WireReader& body) {
         copyOut_ = false;
         return;
     }
-    TPgSQLNet::OpenMessage message(toSession_, 'd');
-    toSession_.Append(line);
+    AppendMessage(toSession_, 'd', line);
 }
 
 void TPgSQLProtocol20::ReadFunctionResult(WireReader& body) {
-    std::optional<std::span<const std::byte>> value;
+    std::string_view value = "\xff\xff\xff\xff";  // NULL
     auto part = body.ReadByte();
     if (part == 'G') {
-        value = body.ReadBytes(body.ReadUInt32());
+        value = body.ReadText(LengthSize + WireReader(body).ReadUInt32());
         part = body.ReadByte();
     }
-    TPgSQLNet::OpenMessage message(toSession_, part == '0' ? 'V' : '?');
-    toSession_.AppendBE<std::int32_t>(value ? static_cast<std::int32_t>(value->size()) : -1);
-    if (value) toSession_.Append(*value);
+    AppendMessage(toSession_, part == '0' ? 'V' : '?', value);
 }
 
 void TPgSQLProtocol20::ReadComplete(std::string_view tag) {
@@ -700,26 +663,20 @@ void TPgSQLProtocol20::ReadComplete(std::string_view tag) {
         if (status_ == 'E') status_ = 'I';  // the transaction has ended after all
         return;
     }
-    if (question_->Kind == Asked::Group || question_->Kind == Asked::Part) {
-        if (command.Origin != From::Session) return;
-    }
+    const bool isTogether = question_->Kind == Asked::Group || question_->Kind == Asked::Part;
+    if (isTogether && command.Origin != From::Session) return;
     // A portal tells by another message that there may be more, and never says FETCH.
     if (command.Limit && *command.Limit > 0 && tag == "FETCH " + std::to_string(*command.Limit))
-        return toSession_.Append(MakeMessage('s'));
-    TPgSQLNet::OpenMessage message(toSession_, 'C');
-    if (command.Limit && tag.starts_with("FETCH")) {
-        toSession_.Append("SELECT");
-        tag.remove_prefix(5);
-    }
-    AppendCString(toSession_, tag);
+        return AppendMessage(toSession_, 's');
+    const bool isFetch = command.Limit && tag.starts_with("FETCH");
+    AppendMessage(toSession_, 'C', isFetch ? "SELECT" : "", tag.substr(isFetch ? 5 : 0), Zero);
 }
 
 void TPgSQLProtocol20::ReadReady() {
     if (copyIn_) return End(EUnexpectedResponse().what());
     if (!std::exchange(isLoggedIn_, true)) {
         // As it is in versions that do not have the setting.
-        toSession_.Append(
-            MakeMessage('S', [](auto& out) { out.Append(std::string_view("standard_conforming_strings\0off", 32)); }));
+        AppendMessage(toSession_, 'S', "standard_conforming_strings", Zero, "off", Zero);
         asksForParameters_ = true;
     } else {
         const auto question = std::exchange(question_, std::nullopt).value();
@@ -738,6 +695,5 @@ void TPgSQLProtocol20::ReadReady() {
             return Ask({Asked::Own}, sql);
         }
     }
-    TPgSQLNet::OpenMessage message(toSession_, 'Z');
-    toSession_.AppendBE<char>(status_);
+    AppendMessage(toSession_, 'Z', std::string_view(&status_, 1));
 }

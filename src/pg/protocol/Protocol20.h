@@ -9,11 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "net/Vio.h"
+#include "pg/protocol/MessageStream.h"
 #include "pg/protocol/PlainStatement.h"
-#include "pg/protocol/WireReader.h"
-
-class Encoding;
 
 // Lets a session talk to a server of the old protocol 2.0: to the session this stream speaks 3.0, to the server 2.0.
 //
@@ -25,11 +22,13 @@ class Encoding;
 // a COPY, the server would take the next query for that data.
 class TPgSQLProtocol20 final : public TVkVio {
 public:
-    explicit TPgSQLProtocol20(std::unique_ptr<TVkVio> server);  // connected, and nothing was said yet
+    // It is connected, and nothing was said yet.
+    explicit TPgSQLProtocol20(std::unique_ptr<TVkVio> server) : server_(std::move(server)) {}
     ~TPgSQLProtocol20() override { Close(); }
 
     void SetTimeout(int seconds) override { server_->SetTimeout(seconds); }
     int GetTimeout() const override { return server_->GetTimeout(); }
+    bool GetIsSecure() const override { return server_->GetIsSecure(); }
     void Connect() override {}
     void Shutdown() override { server_->Shutdown(); }
     std::size_t ReadNoWait(std::span<std::byte> to) override;
@@ -72,10 +71,10 @@ private:
     // To the server
     bool WriteWaiting();
     std::size_t WriteMessage(std::string_view waiting);
+    void WriteMessage(char code, WireReader body);
     void WriteStartup(WireReader body);
     void WriteFunctionCall(WireReader body);
     void WriteText(WireReader body);
-    void WriteStatement(char code, WireReader body);
     void Parse(WireReader body);
     void Bind(WireReader body);
     void Describe(WireReader body);
@@ -109,8 +108,7 @@ private:
     void TellTypes(std::string_view types);
     void TellParameter(std::string_view name, std::string_view value);
 
-    std::string Decode(std::string_view text) const;
-    bool HasEscapes() const;
+    bool HasEscapes() const { return parameters_.Get("standard_conforming_strings") != "on"; }
 
     const std::unique_ptr<TVkVio> server_;
     std::mutex mutex_;  // the members below: one thread reads, one writes
@@ -119,8 +117,8 @@ private:
     ByteBuffer toServer_;
     bool isStarted_ = false;
     bool isLoggedIn_ = false;
-    std::map<std::string, std::shared_ptr<Statement>, std::less<>> statements_;
-    std::map<std::string, Portal, std::less<>> portals_;
+    std::map<std::string, std::shared_ptr<Statement>> statements_;
+    std::map<std::string, Portal> portals_;
     std::uint64_t described_ = 0;          // statements
     std::vector<std::string> closeLater_;  // cursors that may be gone: closed where an error harms nothing
 
@@ -139,8 +137,7 @@ private:
     std::size_t fieldCount_ = 0;
     char status_ = 'I';  // of the transaction, which the server does not tell
 
-    std::map<std::string, std::string, std::less<>> parameters_;
-    const Encoding* encoding_;
+    ServerParameters parameters_;
     bool asksForParameters_ = false;  // they may have changed, which the server does not tell
     bool mayRevert_ = false;          // the end of the transaction may change them back
 

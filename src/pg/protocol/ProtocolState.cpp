@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "net/Vio.h"
-#include "pg/protocol/CancelRequest.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/Request.h"
 #include "runtime/Number.h"
@@ -31,10 +29,9 @@ void ProtocolState::Open(TPgSQLLogin::Result login) {
     StartAnew();
     sentCloses_ = 0;
     notices_ = std::move(login.Notices);
-    parameters_ = std::move(login.Parameters);
     broken_ = false;
     if (OnParameterStatus) {
-        for (const auto& [name, value] : parameters_) OnParameterStatus(name, value);
+        for (const auto& [name, value] : net_.Parameters.GetAll()) OnParameterStatus(name, value);
     }
     DeliverNotices();
 }
@@ -106,8 +103,6 @@ void ProtocolState::SettleStarted() {
     user_ = nullptr;
     leftBehind_.reset();
 }
-
-bool ProtocolState::IsCancelled() const { return Watch && Watch->IsCancelled(); }
 
 char ProtocolState::TransactionStatus() {
     SettleStarted();
@@ -184,23 +179,23 @@ void ProtocolState::CloseDone() {
     if (!closeLater_.empty()) closeLater_.pop_front();  // else they were forgotten meanwhile
 }
 
-static constinit const std::string unknown;
-
-const std::string& ProtocolState::GetParameterStatus(std::string_view name) const {
-    const auto found = parameters_.find(name);
-    return found == parameters_.end() ? unknown : found->second;
-}
-
 // What comes unasked
 
 bool ProtocolState::HandleUnasked(const ServerMessage& message) {
+    WireReader body(message.Body);
     switch (message.Code) {
-        case 'S':
-            ReadParameterStatus(WireReader(message.Body));
+        case 'S': {
+            const std::string name(body.ReadCString()), value(body.ReadCString());
+            if (!EqualsNoCase(name, "application_name")) MeaningChanged();
+            SetParameterStatus(name, value);
             return true;
-        case 'A':
-            ReadNotification(WireReader(message.Body));
+        }
+        case 'A': {
+            const auto processId = body.ReadInt32();
+            const auto channel = Decode(body.ReadCString()), payload = Decode(body.ReadCString());
+            TellListener(OnNotification, channel, processId, payload);
             return true;
+        }
         case 'N':
             ReadNotice(ReadErrorResponse(message, TextEncoding()));
             return true;
@@ -217,37 +212,22 @@ void ProtocolState::ReadNotice(EPgError notice) {
     }
     if (!OnNotice) return;
     notices_.push_back(std::move(notice));
-    if (ImmediateNotices) TellListener([this] { DeliverNotices(); });
+    if (ImmediateNotices) TellListener(OnNotice, std::exchange(notices_, {}));
 }
 
 std::exception_ptr ProtocolState::WhyLost(std::exception_ptr failure) const {
     return lastWords_ ? std::make_exception_ptr(*lastWords_) : failure;
 }
 
-void ProtocolState::ReadParameterStatus(WireReader body) {
-    const std::string name(body.ReadCString());
-    const std::string value(body.ReadCString());
-    if (!EqualsNoCase(name, "application_name")) MeaningChanged();
-    SetParameterStatus(name, value);
-}
-
 void ProtocolState::SetParameterStatus(const std::string& name, const std::string& value) {
-    parameters_.insert_or_assign(name, value);
-    net_.FollowEncoding(name, value);
-    if (OnParameterStatus) TellListener([&] { OnParameterStatus(name, value); });
-}
-
-void ProtocolState::ReadNotification(WireReader body) {
-    const auto processId = body.ReadInt32();
-    const auto channel = net_.Decode(body.ReadCString());
-    const auto payload = net_.Decode(body.ReadCString());
-    if (OnNotification) TellListener([&] { OnNotification(channel, processId, payload); });
+    net_.Parameters.Set(name, value);
+    TellListener(OnParameterStatus, name, value);
 }
 
 // In the middle of an answer, which must be read to its end whatever the listener raises.
-template <class Call> void ProtocolState::TellListener(Call&& call) {
+template <class Listener, class... Args> void ProtocolState::TellListener(const Listener& listener, const Args&... args) {
     try {
-        call();
+        if (listener) listener(args...);
     } catch (...) {
         if (!listenerFailure_) listenerFailure_ = std::current_exception();
     }

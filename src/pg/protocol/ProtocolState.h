@@ -9,14 +9,12 @@
 #include <string>
 #include <string_view>
 #include <utility>
-#include <vector>
 
 #include "pg/protocol/Login.h"
 #include "pg/protocol/MessageStream.h"
 #include "pg/values/PgError.h"
 #include "runtime/Sync.h"
 
-class CancelWatch;
 class LentSession;
 class PgRequest;
 
@@ -46,14 +44,14 @@ public:
     // Of the open transaction; nullptr without one. It is kept up to date, also when a statement ends the transaction.
     std::shared_ptr<const TransactionFate> WatchTransaction();
     // What the server reported last; names without case. Empty when it never did.
-    const std::string& GetParameterStatus(std::string_view name) const;
+    std::string_view GetParameterStatus(std::string_view name) const { return net_.Parameters.Get(name); }
     void SetParameterStatus(const std::string& name, const std::string& value);  // of one that it does not report
     // A hot standby refuses every query in a serializable transaction, as those of the session may be by default. Servers before
     // version 14 do not tell that they are one.
     bool IsOnStandby() const { return GetParameterStatus("in_hot_standby") == "on"; }
     // The session's text encoding follows the server's client_encoding by itself.
-    const Encoding& TextEncoding() const { return net_.TextEncoding(); }
-    std::string Decode(std::string_view text) const { return net_.Decode(text); }
+    const Encoding& TextEncoding() const { return net_.Parameters.TextEncoding(); }
+    std::string Decode(std::string_view text) const { return net_.Parameters.Decode(text); }
 
     // Without a listener notices are dropped. Those of a request come all at once, before its error is raised; with
     // ImmediateNotices each as it arrives. What is called in the middle of an answer finds this session busy. What it raises
@@ -70,7 +68,6 @@ public:
     void ClosePortalLater(const std::string& name);
 
     bool IsRedshift = false;      // such a server knows no Close messages
-    bool IsConsole = false;       // of a pooler: it knows commands of its own, as plain texts, and no transactions
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
     // How often something may have changed more than data: each request counts, but for those that are known to be harmless, and
@@ -97,7 +94,7 @@ public:
     }
 
     const CancelWatch* Watch = nullptr;  // of the statement that runs
-    bool IsCancelled() const;            // somebody wants it to end
+    bool IsCancelled() const { return Watch && Watch->IsCancelled(); }
 
     // The rest is for requests. One of them at a time has the session.
 
@@ -147,22 +144,19 @@ protected:
     void Close() noexcept;  // without a word to the server
     void DeliverNotices();
     void ReadSentCloses();
-    void SetListening(bool isListening) { user_ = isListening ? this : nullptr; }
 
     std::shared_ptr<LentSession> lent_;
+    const void* user_ = nullptr;  // who reads answers now
 
 private:
     void DecideFate(bool isCommitted);
     void CloseLater(std::string name);
     void ReadNotice(EPgError notice);
-    void ReadParameterStatus(WireReader body);
-    void ReadNotification(WireReader body);
-    template <class Call> void TellListener(Call&& call);
+    template <class Listener, class... Args> void TellListener(const Listener& listener, const Args&... args);
 
     TPgSQLNet net_;
     ForkMark forkMark_;
     bool broken_ = true;
-    const void* user_ = nullptr;  // who reads answers now
     PgRequest* started_ = nullptr;
     std::unique_ptr<PgRequest> leftBehind_;  // which is then started_
     std::uint64_t requests_ = 0;             // without the harmless ones
@@ -171,7 +165,6 @@ private:
     std::shared_ptr<TransactionFate> fate_;  // when somebody watches the open transaction
     std::uint64_t changes_ = 0;
     bool hasOpenChanges_ = false;  // some were made in the present transaction
-    ServerParameters parameters_;
     std::deque<std::string> closeLater_;
     int sentCloses_ = 0;  // whose answers nobody has read
     std::shared_ptr<const char> use_;

@@ -54,7 +54,7 @@ std::string WriteOperatorsOut(std::string_view question) {
     std::string text;
     std::size_t copied = 0;
     std::vector<Level> levels(1);
-    std::string_view word, name, ownTable;
+    std::string_view word, ownTable;
     bool isServers = false;  // the last name
     for (int last = lkEnd, code; (code = lexer.GetNext(word)) != lkEnd; last = code) {
         const auto end = static_cast<std::size_t>(lexer.CurrPos());
@@ -62,19 +62,14 @@ std::string WriteOperatorsOut(std::string_view question) {
             VK_ASSERT(isClear, "The search path has a say in " + std::string(question.substr(0, end)), "Question");
         };
         check(code != qlHidden && code != lkSymbol && (last != qlCase || word == "WHEN"));
+        if (code == lkString || code == syOpen) check(last != lkIdent || isServers);
         switch (code) {
             case lkIdent:
-                if (last != syDot) name = word;
+                if (last != syDot) isServers = word == "pg_catalog";
                 if (last == qlRecursive) ownTable = word;
-                isServers = name == "pg_catalog";
                 check(isServers || (last != qlCast && (last != qlFrom || word == ownTable)));
                 break;
-            case lkString:
-                check(last != lkIdent || isServers);
-                break;
             case syOpen:
-                check(last != lkIdent || isServers);
-                [[fallthrough]];
             case syOpenSquare:
                 levels.emplace_back();
                 break;

@@ -5,7 +5,6 @@
 #include <ranges>
 #include <utility>
 
-#include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/LentSession.h"
 #include "runtime/TimeLimit.h"
@@ -33,7 +32,7 @@ void CheckSize(std::size_t size) {
 TPgSQLItemDescs ReadRowDescription(WireReader body, const TPgSQLNet& net) {
     TPgSQLItemDescs fields(body.ReadWord());
     for (auto& field : fields) {
-        field.Name = net.Decode(body.ReadCString());
+        field.Name = net.Parameters.Decode(body.ReadCString());
         field.TableOID = body.ReadUInt32();
         field.TableColumn = body.ReadInt16();
         field.TypeOID = body.ReadUInt32();
@@ -49,18 +48,6 @@ void SetFormats(TPgSQLItemDescs& fields, std::span<const std::int16_t> formats) 
     for (std::size_t i = 0; i < fields.size(); ++i) {  // when their number has changed, the server refuses the formats
         fields[i].FormatCode = formats[std::min(i, formats.size() - 1)];
     }
-}
-
-std::vector<std::uint32_t> ReadParameterDescription(WireReader body) {
-    std::vector<std::uint32_t> types(body.ReadWord());
-    for (auto& type : types) type = body.ReadUInt32();
-    return types;
-}
-
-std::optional<std::span<const std::byte>> ReadFunctionResult(WireReader body) {
-    WireReader value;
-    if (!body.ReadValue(value)) return std::nullopt;
-    return value.Rest();
 }
 
 }  // namespace
@@ -343,7 +330,7 @@ bool PgRequest::HasFailed() {
 void PgRequest::Settle() {
     if (state_ == State::Building && !protocol_.IsBroken()) Send();  // left behind
     if (!protocol_.IsInherited()) ReadAnswersWhile([this] { return IsAwaiting(); });
-    if (IsAwaiting()) Fail(std::make_exception_ptr(EPgError(TPgSeverity::sFatal, ServerClosedConnection)));
+    if (IsAwaiting()) Fail(EPgError(TPgSeverity::sFatal, ServerClosedConnection));
     state_ = State::Done;
 }
 
@@ -382,7 +369,7 @@ void PgRequest::HasStopped(const std::string& dropped) {
         if (code == 'Q' || code == 'F') messages_.pop_back();
     }
     sent_ = messages_.size();
-    Fail(std::make_exception_ptr(CancelledError()));
+    Fail(CancelledError());
     Undo();
     static struct final : ResultHandler {
     } nobody;
@@ -393,7 +380,7 @@ void PgRequest::SendPart() {
     { auto message = net_.Message('H'); }  // so that the server holds no answer back
     Send();
     ReadArrived();
-    if (protocol_.IsCancelled()) Fail(std::make_exception_ptr(CancelledError()));
+    if (protocol_.IsCancelled()) Fail(CancelledError());
     if (failure_) {
         GiveUp();
         Finish();
@@ -408,7 +395,7 @@ void PgRequest::SendPart() {
 // Part of the request has been sent and must have no effect. When some of it has run, an error makes the server undo it; the text
 // goes to its log.
 void PgRequest::GiveUp() {
-    Fail(std::make_exception_ptr(OperationCanceledException("The request was given up")));
+    Fail(OperationCanceledException("The request was given up"));
     if (protocol_.IsBroken() || !protocol_.IsTakenBy(*this)) return;
     net_.Out().Clear();
     messages_.resize(sent_);
@@ -448,12 +435,16 @@ void PgRequest::ReadArrived() {
 // What this function raises ends the session.
 void PgRequest::ReadAnswer() {
     const auto message = net_.ReadMessage();
-    const WireReader body(message.Body);
+    WireReader body(message.Body);
     switch (message.Code) {
         case '1':
             return Answered(Kind::Parse);
-        case '2':
-            return ReadBound();
+        case '2': {
+            const bool isOurs = Awaited().Taker == &handler_;
+            Answered(Kind::Bind);
+            bound_ += isOurs;
+            return;
+        }
         case '3':
             if (Awaited().What == Kind::ClosePortal) return Answered(Kind::ClosePortal);
             Answered(Kind::Close);
@@ -461,7 +452,8 @@ void PgRequest::ReadAnswer() {
         case 't': {
             Expect(Awaited().What == Kind::DescribeStatement && progress_ == Progress::None);
             progress_ = Progress::Parameters;
-            auto types = ReadParameterDescription(body);
+            ParameterTypes types(body.ReadWord());
+            for (auto& type : types) type = body.ReadUInt32();
             return Tell([&](auto& taker) { taker.OnParameters(std::move(types)); });
         }
         case 'T':
@@ -477,12 +469,13 @@ void PgRequest::ReadAnswer() {
             return Answered(Kind::Execute);
         case 'I':
             Expect(IsRunning() && progress_ == Progress::None);
-            Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, "No SQL statement provided")));
+            Fail(EPgError(TPgSeverity::sError, "No SQL statement provided"));
             return CommandAnswered();
         case 'V': {
             Expect(Awaited().What == Kind::Function);
-            const auto value = ReadFunctionResult(body);
-            Tell([&](auto& taker) { taker.OnFunctionResult(value); });
+            WireReader value;
+            const auto result = body.ReadValue(value) ? std::optional(value.Rest()) : std::nullopt;
+            Tell([&](auto& taker) { taker.OnFunctionResult(result); });
             return Answered(Kind::Function);
         }
         case 'G':
@@ -524,12 +517,6 @@ bool PgRequest::IsRunning() const { return Awaited().What == Kind::Execute || Is
 void PgRequest::CommandAnswered() {
     if (Awaited().What == Kind::Execute) return Answered(Kind::Execute);
     progress_ = Progress::Complete;  // and perhaps one more of the text follows
-}
-
-void PgRequest::ReadBound() {
-    const bool isOurs = Awaited().Taker == &handler_;
-    Answered(Kind::Bind);
-    bound_ += isOurs;
 }
 
 // Behind a Describe, or in front of rows.
@@ -584,7 +571,7 @@ void PgRequest::ReadError(const ServerMessage& message) {
     if (IsText(Awaited().What) && protocol_.GetLent()) error.Position = protocol_.GetLent()->FindPosition(error.Position);
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
     refusedPrelude_ |= !failure_ && IsAwaiting() && !Awaited().Taker;
-    Fail(std::make_exception_ptr(error));
+    Fail(error);
     if (error.IsFatal()) protocol_.Break();
 }
 
@@ -633,7 +620,7 @@ void PgRequest::ReadCopyIn() {
     // Behind an Execute the server has passed over our Sync, unless it has refused the COPY by itself meanwhile: nobody can tell
     // what it waits for. And it may not ask for ever.
     if (what == Kind::Execute || failure_) throw EPgError(TPgSeverity::sFatal, NoDataToCopy);
-    Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, NoDataToCopy)));
+    Fail(EPgError(TPgSeverity::sError, NoDataToCopy));
     {
         auto message = net_.Message('f');
         net_.WriteCString("the client has no data");

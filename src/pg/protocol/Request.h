@@ -214,7 +214,6 @@ private:
     template <class Condition> void ReadAnswersWhile(Condition&& isWanted);
     void ReadArrived();
     void ReadAnswer();
-    void ReadBound();
     void ReadFields(const ServerMessage& message);
     void ReadRows(const ServerMessage& first);
     void ReadComplete(WireReader body);
@@ -222,6 +221,7 @@ private:
     void ReadError(const ServerMessage& message);
     void ReadReady(WireReader body);
     void Fail(std::exception_ptr failure);
+    template <class Error> void Fail(const Error& error) { Fail(std::make_exception_ptr(error)); }
     template <class Call> void Tell(Call&& call);
 
     ProtocolState& protocol_;

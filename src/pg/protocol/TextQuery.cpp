@@ -1,65 +1,46 @@
 #include "pg/protocol/TextQuery.h"
 
-#include <optional>
-
 #include "pg/protocol/Question.h"
 #include "pg/protocol/Request.h"
-#include "runtime/Number.h"
-
-class TextResult final : public ResultHandler {
-public:
-    explicit TextResult(const ProtocolState& protocol) : protocol_(protocol) {}
-
-    std::optional<int> Columns, Rows;  // that there must be
-
-    void OnFields(const TPgSQLItemDescs& fields) override {
-        Result.values_.clear();
-        Result.fieldCount_ = static_cast<int>(fields.size());
-    }
-
-    void OnRows(RowBatch& rows) override {
-        for (std::span<const std::byte> row; rows.Next(row);) {
-            WireReader reader(row);
-            if (reader.ReadWord() != Result.fieldCount_) RaiseUnexpectedResponse();
-            for (int i = 0; i < Result.fieldCount_; ++i) {
-                WireReader value;
-                reader.ReadValue(value);
-                Result.values_.push_back(protocol_.Decode(AsText(value.Rest())));
-            }
-        }
-    }
-
-    void OnComplete(const CommandTag&) override {
-        if (Result.FieldCount() != Columns.value_or(Result.FieldCount())) RaiseUnexpectedResponse();
-        if (Result.RowCount() != Rows.value_or(Result.RowCount())) RaiseUnexpectedResponse();
-    }
-
-    TPgSQLResultSet Run(ProtocolState& protocol, std::string_view query, bool keepsMeaning = false) {
-        PgRequest request(protocol, *this);
-        request.KeepsMeaning = keepsMeaning;
-        request.Query(query);
-        request.Run();
-        return std::move(Result);
-    }
-
-    TPgSQLResultSet Result;
-
-private:
-    const ProtocolState& protocol_;
-};
 
 TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query, bool keepsMeaning) {
-    return TextResult(protocol).Run(protocol, query, keepsMeaning);
+    struct TextResult final : ResultHandler {
+        explicit TextResult(const ProtocolState& protocol) : Protocol(protocol) {}
+        void OnFields(const TPgSQLItemDescs& fields) override {
+            FieldCount = static_cast<int>(fields.size());
+            Values.clear();
+        }
+        void OnRows(RowBatch& rows) override {
+            for (std::span<const std::byte> row; rows.Next(row);) {
+                WireReader reader(row);
+                if (reader.ReadWord() != FieldCount) RaiseUnexpectedResponse();
+                for (int i = 0; i < FieldCount; ++i) {
+                    WireReader value;
+                    reader.ReadValue(value);
+                    Values.push_back(Protocol.Decode(AsText(value.Rest())));
+                }
+            }
+        }
+
+        const ProtocolState& Protocol;
+        int FieldCount = 0;
+        std::vector<std::string> Values;
+    } answer(protocol);
+    PgRequest request(protocol, answer);
+    request.KeepsMeaning = keepsMeaning;
+    request.Query(query);
+    request.Run();
+    return {answer.FieldCount, std::move(answer.Values)};
 }
 
 TPgSQLResultSet AskForRows(ProtocolState& protocol, std::string_view question, int columns) {
-    TextResult result(protocol);
-    result.Columns = columns;
-    return result.Run(protocol, QualifyQuestion(question));
+    auto result = QueryText(protocol, QualifyQuestion(question));
+    if (result.FieldCount() != columns) protocol.RaiseUnexpected();
+    return result;
 }
 
 std::string AskForValue(ProtocolState& protocol, std::string_view question) {
-    TextResult result(protocol);
-    result.Columns = result.Rows = 1;
-    return result.Run(protocol, QualifyQuestion(question)).GetValue(0, 0);
+    const auto result = AskForRows(protocol, question, 1);
+    if (result.RowCount() != 1) protocol.RaiseUnexpected();
+    return result.GetValue(0, 0);
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,6 +9,8 @@ class ProtocolState;
 // A small result as text, for questions that the driver itself asks. NULL reads as an empty text.
 class TPgSQLResultSet {
 public:
+    TPgSQLResultSet(int fieldCount, std::vector<std::string> values) : fieldCount_(fieldCount), values_(std::move(values)) {}
+
     int RowCount() const { return fieldCount_ == 0 ? 0 : static_cast<int>(values_.size()) / fieldCount_; }
     int FieldCount() const { return fieldCount_; }
     const std::string& GetValue(int column, int row) const {
@@ -17,10 +18,8 @@ public:
     }
 
 private:
-    friend class TextResult;
-
+    int fieldCount_;
     std::vector<std::string> values_;  // row after row
-    int fieldCount_ = 0;
 };
 
 // Runs commands as they are written. Several statements give the last result with columns.

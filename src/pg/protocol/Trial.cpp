@@ -1,5 +1,7 @@
 #include "pg/protocol/Trial.h"
 
+#include <fmt/format.h>
+
 #include "pg/protocol/Question.h"
 #include "pg/protocol/TextQuery.h"
 
@@ -12,7 +14,7 @@ bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial) {
     }
     if (!wasTrial) return false;
     try {
-        QueryText(protocol, "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"", true);
+        QueryText(protocol, fmt::format("ROLLBACK TO {}; {}", BeginTrial, EndTrial), true);
         return true;
     } catch (const EPgError&) {
         return false;  // what was refused stood in front of the trial

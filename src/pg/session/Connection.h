@@ -95,7 +95,7 @@ public:
     // Whether in plain 'texts' a backslash protects the quote behind it, as the server reports. Any thread may ask.
     bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }
     // Of a pooler, which takes nothing but plain texts.
-    bool IsConsole() const { return session_->Protocol.IsConsole; }
+    bool IsConsole() const { return session_->Protocol.IsConsole(); }
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
     bool IsMoneyFormKnown() const;
     void ReadMoneyForm();  // from the server unless it is known, for GetCodecSettings
