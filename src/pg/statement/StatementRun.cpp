@@ -28,8 +28,7 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
       result_(result),
       types_(sql, params, connection),
       protocol_(connection.GetProtocol()),
-      status_(protocol_.TransactionStatus()),
-      changes_(protocol_.CountChanges()) {}
+      status_(protocol_.TransactionStatus()) {}
 
 void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTypes) {
     const bool isPlain = &text == &sql_.Text && declaredTypes.empty();
@@ -50,10 +49,12 @@ void StatementRun::SplitItems(bool areRemembered) {
         if (!known) {
             known = areRemembered ? connection_.GetKnownStatements().Find(sql_, kinds) : std::make_shared<KnownStatement>();
             // Types that were chosen in sums or after a refusal would stay the same, whatever the names mean by now.
-            const bool isOutdated = known->Changes != changes_ && (known->WasRefused || !FindInSums(sql_, kinds).empty());
+            const bool isOutdated =
+                !types_.IsSure(*known) &&
+                (known->IsNew() || known->First.Declared != types_.Choose(kinds, {}) || !FindInSums(sql_, kinds).empty());
             const bool hasOtherZone = !known->Zone.empty() && known->Zone != GetLocalZone();
-            if (known->IsNew || isOutdated || hasOtherZone) *known = types_.GetUnknown(kinds);
-            if (known->IsNew && areRemembered) LearnFromOthers(*known);
+            if (isOutdated || hasOtherZone) *known = types_.GetUnknown(kinds);
+            if (known->IsNew() && areRemembered) LearnFromOthers(*known);
             known_.push_back(known);
         }
         ranges_.push_back({item, next, known.get(), {}});
@@ -66,8 +67,8 @@ void StatementRun::LearnFromOthers(KnownStatement& known) const {
     if (!others || !FindInSums(sql_, known.Kinds).empty()) return;
     ParameterTypes types;  // that follow from the first answer
     for (const auto& [key, other] : *others) {
-        const bool isSure = !other->IsNew && !other->WasRefused && other->Changes == changes_ && other->Text == known.Text;
-        if (!isSure || other->First.Declared != known.DeclaredTypes) continue;
+        const bool isAlike = other->First.Declared == known.DeclaredTypes && other->Text == known.Text;
+        if (!isAlike || !types_.IsSure(*other)) continue;
         if (types.empty()) types = types_.Complete(known.DeclaredTypes, known.Kinds, other->First.Inferred);
         if (types != other->DeclaredTypes || types_.Complete(types, known.Kinds, other->ParamTypes) != types) continue;
         auto kinds = std::move(known.Kinds);
@@ -83,7 +84,6 @@ void StatementRun::LearnPlain(const StatementDescription& description) const {
     const auto known = connection_.GetKnownStatements().Find(sql_, none);
     *known = {.Kinds = none, .DeclaredTypes = none};
     types_.Interpret(description, *known);
-    known->Changes = changes_;
 }
 
 // For these values the text is as good as new.
@@ -101,13 +101,13 @@ bool StatementRun::FindWayAtOnce() {
     for (auto& [begin, end, known, types] : ranges_) {
         auto found = types_.FindTypesAtOnce(*known, begin, end);
         // No savepoint protects a batch.
-        const bool mayFail = known->IsNew || (known->Changes != changes_ && (hasAny(known->DeclaredTypes) || status_ == 'T'));
+        const bool mayFail = known->IsNew() || (!types_.IsSure(*known) && (hasAny(known->DeclaredTypes) || status_ == 'T'));
         if (!found || (isBatch && mayFail)) return false;
         types = std::move(*found);
     }
     if (!HaveSameColumns()) return false;  // as far as known
     auto& known = GetFirst();
-    if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
+    if (!types_.IsSure(known)) {
         way_.TriesText = hasAny(ranges_.front().Types) || types_.MayMissTypes();
         way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
     }
@@ -140,7 +140,7 @@ bool StatementRun::InOneTrip() {
     if (way_.ProvesFloats) {
         // A hot standby may refuse every query. Then its log has the program's text.
         const bool mayRefuseAll = !floats.WereEverExact() && protocol_.IsOnStandby();
-        if (mayRefuseAll && known.IsNew && status_ == 'I') request->Parse("", GetText(known), known.DeclaredTypes);
+        if (mayRefuseAll && known.IsNew() && status_ == 'I') request->Parse("", GetText(known), known.DeclaredTypes);
         floats.AddProof(*request, connection_.GetInternalTransaction().GetInTransaction());
     }
     const auto start = ServerPlans::Clock::now();
@@ -167,8 +167,8 @@ bool StatementRun::InOneTrip() {
     LearnFromAnswer();
     if (way_.ProvesFloats) floats.WereExact();
     // The time of a batch is not that of one run.
-    const bool isHabit =
-        known.CanBeHabit && connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
+    const bool isHabit = sql_.KeepsMeanings() &&
+                         connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
     if (isHabit) protocol_.LastRequestWasHarmless();
     return true;
 }
@@ -176,11 +176,11 @@ bool StatementRun::InOneTrip() {
 // What the run has brought serves the next one, whatever becomes of its rows.
 void StatementRun::LearnFromAnswer() {
     auto& known = GetFirst();
-    known.Changes = changes_;
-    if (result_.Descriptions.empty()) return;
-    if (!known.IsNew && !HasSameTypes()) return Forget();
-    const auto& answer = known.IsNew ? result_.Descriptions.front() : result_.Descriptions.back();
-    if (known.IsNew || answer.Columns != known.Columns) types_.Interpret(answer, known);
+    const auto& answers = result_.Descriptions;
+    if (answers.empty()) return;  // the server has kept the plan
+    if (!known.IsNew() && !HasSameTypes()) return Forget();
+    const auto& answer = known.IsNew() ? answers.front() : answers.back();
+    if (!types_.IsSure(known) || answer.Columns != known.Columns) types_.Interpret(answer, known);
 }
 
 // Whether the server infers those for which the known types were chosen. They may not suit others.
@@ -202,7 +202,7 @@ bool StatementRun::GoesAgain(const PgRequest& request, const EPgError& error) {
     if (way_.Statement.IsParsed && error.ErrorCode == NoSuchStatement) protocol_.SessionIsLent();  // in another one
     // A text stays what it is. But formats of columns may have been refused.
     const bool isFinal = request.RefusedValues() && error.ErrorCode.starts_with("22") && !types_.MayRefuseValues(options_.Item);
-    if (!known.IsNew) {
+    if (!known.IsNew()) {
         if (isFinal && HasSameTypes()) return false;
         Forget();
         return true;
@@ -225,7 +225,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
         if (declaredTypes.empty()) {
             FindTypes(describer, types_, known_, refusal_);
         } else {
-            const auto description = describer.Describe(declaredTypes);
+            const auto description = describer.Describe({text, declaredTypes});
             for (const auto& known : known_) {
                 known->DeclaredTypes = declaredTypes;
                 types_.Interpret(description, *known);
@@ -234,7 +234,6 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
         for (auto& range : ranges_) {
             // Behind a pooler, another server may infer others.
             range.Types = GetLasting(range.Known->ParamTypes, range.Known->DeclaredTypes);
-            range.Known->Changes = changes_;
         }
         if (!HaveSameColumns())
             throw Exception(
@@ -242,8 +241,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
                 "?::float, or run them one by one");
         way_ = {.IsDescribed = true};
         if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
-        request = &describer.GetRequest();
-        if (known_.size() > 1) request->Parse("", GetText(GetFirst()), ranges_.front().Types);  // another one was described last
+        request = &describer.GoOnWith(GetFirst());
         AddItems(*request);
         request->Run();
     } catch (EPgError& error) {
@@ -257,7 +255,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
 StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes) {
     try {
         TextDescriber describer(connection_, sql_, sql_.Text, result_);
-        auto description = describer.Describe(declaredTypes);
+        auto description = describer.Describe({sql_.Text, declaredTypes});
         describer.GetRequest().Run();
         if (protocol_.TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect) description.Columns = AskForColumns();
         if (declaredTypes.empty()) LearnPlain(description);
@@ -342,7 +340,7 @@ void StatementRun::AddText(PgRequest& request) {
     }
     if (IsTrial()) protocol_.CloseStatementLater(name = protocol_.NewName());
     if (IsTrial() && way_.TriesText) request.Prelude(BeginTrial);
-    if (known.First.Declared != (known.IsNew ? types : known.DeclaredTypes)) {
+    if (known.First.Declared != (known.IsNew() ? types : known.DeclaredTypes)) {
         request.Parse("", GetText(known), known.First.Declared);
         request.DescribeStatement("", way_.Formats);
     }

@@ -106,7 +106,6 @@ private:
     const StatementTypes types_;
     TPgSQLProtocol& protocol_;
     const char status_;                                   // of the transaction before this run
-    const std::uint64_t changes_;                         // of the session, before this run
     std::optional<EPgError> refusal_;                     // of a new text
     int listRows_ = 1;                                    // of a batch, in one INSERT
     std::vector<std::shared_ptr<KnownStatement>> known_;  // of the text, for each of the kinds of its values

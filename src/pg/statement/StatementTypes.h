@@ -47,6 +47,8 @@ public:
 
     // Notes what the next run must know of the description.
     void Interpret(const StatementDescription& description, KnownStatement& known) const;
+    // Not of a new text, nor when its names may mean other tables by now.
+    bool IsSure(const KnownStatement& known) const { return known.Changes == changes_; }
 
     // What stands for a new text, whose columns come back as texts.
     KnownStatement GetUnknown(ParameterTypes kinds) const;
@@ -74,4 +76,5 @@ private:
     const TParamDescs& params_;
     TPgSQLConnection& connection_;
     ProtocolState& protocol_;
+    const std::uint64_t changes_;  // of the session, before this run
 };
