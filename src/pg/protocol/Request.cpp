@@ -207,6 +207,7 @@ std::vector<StatementDescription> PgRequest::Describe(std::span<const TypedText>
     for (const auto& [text, types] : texts) {
         Parse("", text, types);
         DescribeStatement("");
+        if (net_.Out().Size() >= PartSize) SendPart();
     }
     taker_ = &handler_;
     { auto message = net_.Message('H'); }

@@ -20,13 +20,16 @@ struct KnownStatement {
     std::string Text;              // that runs for these values, if it is another one
     std::string Zone;              // of this machine, where that matters
     ParameterTypes DeclaredTypes;  // what the server is told of them. 0 where it decides, oidUnknown where it has refused all
-    // The first question and its answer. When that is another one, the declared types are chosen anew.
     struct {
         ParameterTypes Declared;
         ParameterTypes Inferred;
-    } First;
+    } First;                    // the first question and its answer
+    ParameterTypes ParamTypes;  // as the server has them; of a new one those that are declared
+    // Whether it says the same of the first question and of the declared types, which else may not suit these values.
+    bool IsConfirmed(const StatementDescription& first, const StatementDescription& last) const {
+        return first.ParamTypes == First.Inferred && last.ParamTypes == ParamTypes;
+    }
 
-    ParameterTypes ParamTypes;                // as the server has them; of a new one those that are declared
     ParameterTypes WireTypes;                 // the built-in types whose formats their values have
     TPgSQLItemDescs Columns;                  // as they came
     std::vector<std::int16_t> ResultFormats;  // the best for each column, or for all: 0 text, 1 binary; empty without columns

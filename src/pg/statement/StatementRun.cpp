@@ -178,17 +178,9 @@ void StatementRun::LearnFromAnswer() {
     auto& known = GetFirst();
     const auto& answers = result_.Descriptions;
     if (answers.empty()) return;  // the server has kept the plan
-    if (!known.IsNew() && !HasSameTypes()) return Forget();
+    if (!known.IsNew() && !known.IsConfirmed(answers.front(), answers.back())) return Forget();
     const auto& answer = known.IsNew() ? answers.front() : answers.back();
     if (!types_.IsSure(known) || answer.Columns != known.Columns) types_.Interpret(answer, known);
-}
-
-// Whether the server infers those for which the known types were chosen. They may not suit others.
-bool StatementRun::HasSameTypes() const {
-    const auto& known = GetFirst();
-    const auto& answers = result_.Descriptions;
-    return !answers.empty() && answers.back().ParamTypes == known.ParamTypes &&
-           answers.front().ParamTypes == known.First.Inferred;
 }
 
 // Whether the statement may run in another way than this one, which the server has refused.
@@ -203,7 +195,8 @@ bool StatementRun::GoesAgain(const PgRequest& request, const EPgError& error) {
     // A text stays what it is. But formats of columns may have been refused.
     const bool isFinal = request.RefusedValues() && error.ErrorCode.starts_with("22") && !types_.MayRefuseValues(options_.Item);
     if (!known.IsNew()) {
-        if (isFinal && HasSameTypes()) return false;
+        const auto& answers = result_.Descriptions;
+        if (isFinal && !answers.empty() && known.IsConfirmed(answers.front(), answers.back())) return false;
         Forget();
         return true;
     }
@@ -231,9 +224,12 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
                 types_.Interpret(description, *known);
             }
         }
-        for (auto& range : ranges_) {
-            // Behind a pooler, another server may infer others.
-            range.Types = GetLasting(range.Known->ParamTypes, range.Known->DeclaredTypes);
+        for (auto& [begin, end, known, types] : ranges_) {
+            types = known->ParamTypes;  // behind a pooler, another server may infer others
+            // What it had to find by itself stays unknown: f(unknown) may be clear where f(timestamptz) is not.
+            for (std::size_t i = 0; i < types.size(); ++i) {
+                if (known->DeclaredTypes[i] == oidUnknown) types[i] = oidUnknown;
+            }
         }
         if (!HaveSameColumns())
             throw Exception(
@@ -241,7 +237,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
                 "?::float, or run them one by one");
         way_ = {.IsDescribed = true};
         if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
-        request = &describer.GoOnWith(GetFirst());
+        request = &describer.GoOnWith(GetFirst(), ranges_.front().Types);
         AddItems(*request);
         request->Run();
     } catch (EPgError& error) {

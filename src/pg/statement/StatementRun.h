@@ -78,7 +78,6 @@ private:
     bool FindWayAtOnce();
     bool InOneTrip();
     void LearnFromAnswer();
-    bool HasSameTypes() const;
     bool GoesAgain(const PgRequest& request, const EPgError& error);
     void Explain(EPgError& error) const;
 

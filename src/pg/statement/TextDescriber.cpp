@@ -60,17 +60,10 @@ void TextDescriber::LearnTypes(const StatementDescription& description) {
     Begin();
 }
 
-PgRequest& TextDescriber::GoOnWith(const KnownStatement& known) {
+PgRequest& TextDescriber::GoOnWith(const KnownStatement& known, const ParameterTypes& types) {
     const auto text = GetText(known);
-    if (parsed_ != text) request_->Parse("", text.Text, GetLasting(known.ParamTypes, known.DeclaredTypes));
+    if (parsed_ != text) request_->Parse("", text.Text, types);
     return *request_;
-}
-
-ParameterTypes GetLasting(ParameterTypes inferred, const ParameterTypes& declaredTypes) {
-    for (std::size_t i = 0; i < declaredTypes.size(); ++i) {
-        if (declaredTypes[i] == oidUnknown) inferred[i] = oidUnknown;
-    }
-    return inferred;
 }
 
 const std::string& TextDescriber::GetServerZone(const std::string& zone) {

@@ -14,10 +14,6 @@ class TPgSQLConnection;
 class ProtocolState;
 struct ParsedSql;
 
-// The types with which the server reads a text once more as it has done. What it had to find by itself stays unknown: f(unknown)
-// may be clear where f(timestamptz) is not.
-ParameterTypes GetLasting(ParameterTypes inferred, const ParameterTypes& declaredTypes);
-
 // Has the server describe a text in the request that runs it afterwards, so that the locks of its transaction keep the tables as
 // they are. Whatever the constructor takes must outlive this object.
 class TextDescriber {
@@ -43,7 +39,8 @@ public:
     void LearnTypes(const StatementDescription& description);
 
     PgRequest& GetRequest() { return *request_; }
-    PgRequest& GoOnWith(const KnownStatement& known);  // whose text is the unnamed statement by then
+    // The text of this one is the unnamed statement by then. types: with which the server reads it once more as it has done.
+    PgRequest& GoOnWith(const KnownStatement& known, const ParameterTypes& types);
 
 private:
     void Begin();

@@ -253,9 +253,6 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
 
 void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<const std::shared_ptr<KnownStatement>> statements,
                std::optional<EPgError> refusal) {
-    constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
-    for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
-        FindTypes(describer, rules, statements.first(maxTexts), {});
     std::vector<TypedText> known;  // with which the server is asked again
     for (const auto& statement : statements) {
         if (statement->IsNew()) continue;
@@ -271,7 +268,7 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
         std::optional<StatementDescription> answer;
         if (!statement.IsNew() && !now.empty()) {
             const auto &first = *next++, &last = statement.DeclaredTypes == statement.First.Declared ? first : *next++;
-            if (first.ParamTypes == statement.First.Inferred && last.ParamTypes == statement.ParamTypes) answer = last;
+            if (statement.IsConfirmed(first, last)) answer = last;
         }
         if (!answer) {
             statement = rules.GetUnknown(statement.Kinds);
