@@ -74,11 +74,12 @@ private:
         ServerPlans::Use Statement;  // for the first item: the unnamed one, a plan or that of a trial
         std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };
+    bool HasBound() const { return request_ && request_->Bound() > 0; }   // from then on something may have run
     bool IsTrial() const { return way_.MayBeRefused && status_ == 'T'; }  // a savepoint protects the open transaction
     bool FindWayAtOnce();
     bool InOneTrip();
     void LearnFromAnswer();
-    bool GoesAgain(const PgRequest& request, const EPgError& error);
+    bool GoesAgain(const EPgError& error);
     void Explain(EPgError& error) const;
 
     void LearnFromOthers(KnownStatement& known) const;
@@ -90,12 +91,10 @@ private:
 
     bool HaveSameColumns() const;
     void AskForLists();
-    void AddItems(PgRequest& request) const;
-    void AddText(PgRequest& request);
-    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
-              const CodecSettings& settings) const;
-    void WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary,
-                    const CodecSettings& settings) const;
+    void AddItems();
+    void AddText();
+    void Bind(std::string_view portal, std::string_view statement, const ItemRange& items);
+    void WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
@@ -110,4 +109,6 @@ private:
     std::vector<std::shared_ptr<KnownStatement>> known_;  // of the text, for each of the kinds of its values
     std::vector<ItemRange> ranges_;
     Way way_;
+    std::optional<PgRequest> request_;
+    CodecSettings settings_;
 };

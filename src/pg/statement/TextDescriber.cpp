@@ -12,8 +12,9 @@
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
 
-TextDescriber::TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result)
-    : Sql(sql), connection_(connection), text_(text), result_(result) {
+TextDescriber::TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text,
+                             std::optional<PgRequest>& request, CommandResult& result)
+    : Sql(sql), connection_(connection), text_(text), request_(request), result_(result) {
     Begin();
 }
 
@@ -60,10 +61,9 @@ void TextDescriber::LearnTypes(const StatementDescription& description) {
     Begin();
 }
 
-PgRequest& TextDescriber::GoOnWith(const KnownStatement& known, const ParameterTypes& types) {
+void TextDescriber::GoOnWith(const KnownStatement& known, const ParameterTypes& types) {
     const auto text = GetText(known);
     if (parsed_ != text) request_->Parse("", text.Text, types);
-    return *request_;
 }
 
 const std::string& TextDescriber::GetServerZone(const std::string& zone) {

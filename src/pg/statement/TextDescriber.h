@@ -18,7 +18,8 @@ struct ParsedSql;
 // they are. Whatever the constructor takes must outlive this object.
 class TextDescriber {
 public:
-    TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result);
+    TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, std::optional<PgRequest>& request,
+                  CommandResult& result);
 
     const ParsedSql& Sql;  // the statement, in whose place another text may run
     const ProtocolState& GetProtocol() const;
@@ -38,17 +39,16 @@ public:
     // Looks up the types that nobody knows yet, which takes a request of its own.
     void LearnTypes(const StatementDescription& description);
 
-    PgRequest& GetRequest() { return *request_; }
-    // The text of this one is the unnamed statement by then. types: with which the server reads it once more as it has done.
-    PgRequest& GoOnWith(const KnownStatement& known, const ParameterTypes& types);
+    // The text of this one becomes the unnamed statement. types: with which the server reads it once more as it has done.
+    void GoOnWith(const KnownStatement& known, const ParameterTypes& types);
 
 private:
     void Begin();
 
     TPgSQLConnection& connection_;
     const std::string& text_;  // that of the statement, perhaps with something in front
+    std::optional<PgRequest>& request_;
     CommandResult& result_;
-    std::optional<PgRequest> request_;
     TypedText parsed_;  // its unnamed statement
     std::optional<EPgError> refusal_;
 };
