@@ -46,22 +46,22 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
 
 void StatementRun::SplitItems(bool areRemembered) {
     const int end = options_.Item + options_.Items;
-    std::map<ParameterTypes, std::shared_ptr<KnownStatement>> found;
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
         const auto kinds = types_.GetKinds(item);
         int next = item + 1;
         while (next < end && types_.GetKinds(next) == kinds) ++next;
-        auto& known = found[kinds];
+        auto& known = known_[kinds];
         if (!known) {
             known = areRemembered ? connection_.GetKnownStatements().Find(sql_, kinds) : std::make_shared<KnownStatement>();
             // Types that were chosen in sums or after a refusal would stay the same, whatever the names mean by now.
             const bool isOutdated =
                 !types_.IsSure(*known) &&
-                (known->IsNew() || known->First.Declared != types_.Choose(kinds, {}) || !FindInSums(sql_, kinds).empty());
+                (known->IsNew() ||
+                 known->DeclaredTypes != types_.Complete(types_.Choose(kinds, {}), kinds, known->First.Inferred) ||
+                 !FindInSums(sql_, kinds).empty());
             const bool hasOtherZone = !known->Zone.empty() && known->Zone != GetLocalZone();
             if (isOutdated || hasOtherZone) *known = types_.GetUnknown(kinds);
             if (known->IsNew() && areRemembered) LearnFromOthers(*known);
-            known_.push_back(known);
         }
         ranges_.push_back({item, next, known.get(), {}});
     }
@@ -94,7 +94,7 @@ void StatementRun::LearnPlain(const StatementDescription& description) const {
 
 // For these values the text is as good as new.
 void StatementRun::Forget() const {
-    for (const auto& known : known_) *known = types_.GetUnknown(known->Kinds);
+    for (const auto& [kinds, known] : known_) *known = types_.GetUnknown(kinds);
 }
 
 // One round trip
@@ -116,7 +116,10 @@ bool StatementRun::FindWayAtOnce() {
         way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
     }
     if (result_.WantsTexts) return true;
-    if (!types_.ReadsTexts(known)) {
+    // When the columns have changed, formats that do not fit them are refused, which costs a round trip or an open transaction,
+    // and what has changed data must be readable. Any type has a text, though that of a date or a float depends on settings.
+    const bool changesData = sql_.ChangesData(), hasOneFormat = known.ResultFormats.size() <= 1;
+    if (!known.IsNew() && !(hasOneFormat ? changesData && !known.HasStyles : changesData || status_ != 'I')) {
         way_.Formats = known.ResultFormats;
     } else if (known.HasStyles) {
         // In most date styles a text names its time zone, and does not always tell the time.
@@ -221,7 +224,7 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
             FindTypes(describer, types_, known_, refusal_);
         } else {
             const auto description = describer.Describe({text, declaredTypes});
-            for (const auto& known : known_) {
+            for (const auto& [kinds, known] : known_) {
                 known->DeclaredTypes = declaredTypes;
                 types_.Interpret(description, *known);
             }
@@ -291,8 +294,8 @@ void StatementRun::AskForLists() {
 bool StatementRun::HaveSameColumns() const {
     constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
     const auto& columns = GetFirst().Columns;
-    const auto hasThem = [&](const auto& known) { return std::ranges::equal(known->Columns, columns, {}, typeOf, typeOf); };
-    return std::ranges::all_of(known_, hasThem);
+    const auto hasThem = [&](const auto& range) { return std::ranges::equal(range.Known->Columns, columns, {}, typeOf, typeOf); };
+    return std::ranges::all_of(ranges_, hasThem);
 }
 
 // One request: the server runs all of it or nothing. Statements are never put together from values.

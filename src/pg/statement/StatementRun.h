@@ -62,7 +62,7 @@ private:
         ParameterTypes Types;  // to declare for these values
     };
     void SplitItems(bool areRemembered);
-    KnownStatement& GetFirst() const { return *known_.front(); }
+    KnownStatement& GetFirst() const { return *ranges_.front().Known; }
     const std::string& GetText(const KnownStatement& known) const { return known.Text.empty() ? sql_.Text : known.Text; }
 
     // How a request runs the items.
@@ -103,10 +103,10 @@ private:
     CommandResult& result_;
     const StatementTypes types_;
     TPgSQLProtocol& protocol_;
-    const char status_;                                   // of the transaction before this run
-    std::optional<EPgError> refusal_;                     // of a new text
-    int listRows_ = 1;                                    // of a batch, in one INSERT
-    std::vector<std::shared_ptr<KnownStatement>> known_;  // of the text, for each of the kinds of its values
+    const char status_;                // of the transaction before this run
+    std::optional<EPgError> refusal_;  // of a new text
+    int listRows_ = 1;                 // of a batch, in one INSERT
+    KnownStatements::ByKinds known_;   // of the text
     std::vector<ItemRange> ranges_;
     Way way_;
     std::optional<PgRequest> request_;

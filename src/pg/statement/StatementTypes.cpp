@@ -247,12 +247,6 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
 
 // At once
 
-bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
-    if (known.IsNew()) return true;
-    if (known.ResultFormats.size() <= 1) return sql_.ChangesData() && !known.HasStyles;
-    return sql_.ChangesData() || protocol_.TransactionStatus() != 'I';
-}
-
 KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     KnownStatement unknown;
     unknown.Kinds = std::move(kinds);

@@ -113,10 +113,9 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
         types_ = others.extract(others.begin()).mapped();
         if (const auto description = describer_.TryDescribing(GetText())) {
-            if (FindInSums(sql_, kinds_).empty()) return *description;
-            // As long as the text was refused, the server told nothing of its sums.
             first = types_;
-            DeclareInSums(describer_, known_, false);
+            DeclareInSums(describer_, known_, false);  // of which the server told nothing as long as the text was refused
+            if (types_ == first) return *description;
             if (const auto last = describer_.TryDescribing(GetText())) return *last;
             break;
         }
@@ -251,10 +250,10 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
 
 }  // namespace
 
-void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<const std::shared_ptr<KnownStatement>> statements,
+void FindTypes(TextDescriber& describer, const StatementTypes& rules, const KnownStatements::ByKinds& statements,
                std::optional<EPgError> refusal) {
     std::vector<TypedText> known;  // with which the server is asked again
-    for (const auto& statement : statements) {
+    for (const auto& [kinds, statement] : statements) {
         if (statement->IsNew()) continue;
         const auto text = describer.GetText(*statement);
         known.push_back({text.Text, statement->First.Declared});
@@ -263,7 +262,7 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
     const auto now = known.empty() ? std::vector<StatementDescription>() : describer.TryDescribing(known);
     auto next = now.begin();
     std::list<TypeFinder> finders;
-    for (const auto& shared : statements) {
+    for (const auto& [kinds, shared] : statements) {
         auto& statement = *shared;
         std::optional<StatementDescription> answer;
         if (!statement.IsNew() && !now.empty()) {
@@ -271,7 +270,7 @@ void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<
             if (statement.IsConfirmed(first, last)) answer = last;
         }
         if (!answer) {
-            statement = rules.GetUnknown(statement.Kinds);
+            statement = rules.GetUnknown(kinds);
             if (!refusal) answer = DeclareInSums(describer, statement, false);
         }
         finders.emplace_back(describer, rules, statement);
