@@ -30,10 +30,11 @@ struct TextFacts {
     bool RollsBack = false;         // begins with ROLLBACK or ABORT
     bool HoldsQuery = false;        // is no query but takes values for one: DECLARE, EXPLAIN, CREATE TABLE ... AS
 
-    bool IsDML() const;                                                          // changes data, or may: it can run as a batch
-    bool IsQuery() const;                                                        // the server plans it
-    bool ChangesData() const;                                                    // by itself, whatever its functions do
-    bool KeepsMeanings() const { return IsQuery() && CallsOnlyKnownFunctions; }  // changes no names or settings
+    bool IsDML() const;        // changes data, or may: it can run as a batch
+    bool IsQuery() const;      // the server plans it
+    bool ChangesData() const;  // by itself, whatever its functions do
+    // A query that changes no names or settings.
+    bool KeepsMeanings() const { return IsQuery() && CallsOnlyKnownFunctions; }
 };
 
 // text: for the server, with the same lexemes.

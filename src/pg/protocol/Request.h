@@ -33,7 +33,7 @@ using ParameterTypes = std::vector<std::uint32_t>;  // of $1, $2...
 
 struct TypedText {
     std::string Text;
-    ParameterTypes Types;
+    ParameterTypes Types;  // the server infers those that are 0 or missing
 
     bool operator==(const TypedText&) const = default;
 };

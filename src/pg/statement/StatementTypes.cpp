@@ -290,7 +290,8 @@ bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, 
     } else if (type == 0) {
         const bool isStored = sql_.Places[param].Kind == Column, isCompared = sql_.Places[param].Kind == Compared;
         const auto kind = GetKind(value);
-        if (hasBackslash || (kind != 0 && !IsIntegerType(kind) && !(isStored && IsNumberType(TypeOfKind(kind))))) return false;
+        const bool isNumber = IsIntegerType(kind) || (isStored && IsNumberType(TypeOfKind(kind)));
+        if (kind == 0 ? hasBackslash : !isNumber) return false;
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
         const auto* number = value.Get<std::int64_t>();
         const bool isMoment = number && *number < 10'000'000 && ReadsAsMoment(*number);
