@@ -88,7 +88,7 @@ void StatementRun::LearnFromOthers(KnownStatement& known) const {
 void StatementRun::LearnPlain(const StatementDescription& description) const {
     const ParameterTypes none(sql_.Bound.size());
     const auto known = connection_.GetKnownStatements().Find(sql_, none);
-    *known = {.Kinds = none, .DeclaredTypes = none};
+    *known = types_.GetUnknown(none);
     types_.Interpret(description, *known);
 }
 
