@@ -61,7 +61,7 @@ void StatementRun::SplitItems(bool areRemembered) {
                  !FindInSums(sql_, kinds).empty());
             const bool hasOtherZone = !known->Zone.empty() && known->Zone != GetLocalZone();
             if (isOutdated || hasOtherZone) *known = types_.GetUnknown(kinds);
-            if (known->IsNew() && areRemembered) LearnFromOthers(*known);
+            if (known->IsNew()) LearnFromOthers(*known);
         }
         ranges_.push_back({item, next, known.get(), {}});
     }
