@@ -95,7 +95,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     const auto& first = *lexems.begin();
     const bool createsTable = first.Is("CREATE") && (first.Behind->Is("TABLE") || first.Behind->Behind->Is("TABLE"));
     const bool holdsQuery = first.Is("DECLARE", "EXPLAIN") || (createsTable && lexems.Has(kwSelect));
-    TextFacts facts{.CallsOnlyKnownFunctions = true,
+    TextFacts facts{.CallsOnlyKnownFunctions = first.Code != kwCall,
                     .MaySetConfig = Mentions(text, "set_config"),
                     .AddsRows = lexems.Has(kwInsert) || lexems.Has(kwMerge),
                     .IsShow = first.Code == kwShow,

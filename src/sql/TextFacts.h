@@ -33,6 +33,8 @@ struct TextFacts {
     bool IsDML() const;        // changes data, or may: it can run as a batch
     bool IsQuery() const;      // the server plans it
     bool ChangesData() const;  // by itself, whatever its functions do
+    // A query that changes no names or settings.
+    bool KeepsMeanings() const { return IsQuery() && CallsOnlyKnownFunctions; }
 };
 
 // text: for the server, with the same lexemes.

@@ -556,6 +556,11 @@ class ParameterTypeTest(DatabaseTest):
                         else:
                             found = cursor.execute("SELECT id FROM named WHERE n = :n AND id = :id", event).fetchall()
                             self.assertEqual(found, [(1,)] if event == (5, 1) else [])
+        with contextlib.closing(self.connect(Schema="small")) as connection:  # a number refuses bytes, a text does not
+            cursor = connection.cursor()
+            for schema, joined in ("small", "5x"), ("wordy", r"5\x78"):
+                cursor.execute("SET search_path = " + schema)
+                self.assertEqual(cursor.execute("SELECT n || ? FROM named", (b"x",)).fetchall(), [(joined,)])
         create_table("counted", "n int")
         self.cursor.executemany("INSERT INTO counted VALUES (:n)", [(1,), (2,)])
         psql("ALTER TABLE counted ALTER n TYPE numeric")

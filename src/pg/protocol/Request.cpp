@@ -183,7 +183,7 @@ void PgRequest::Parse(std::string_view statement, std::string_view sql, std::spa
     });
 }
 
-std::vector<StatementDescription> PgRequest::Describe(std::string_view sql, std::span<const ParameterTypes> parameterTypes) {
+std::vector<StatementDescription> PgRequest::Describe(std::span<const TypedText> texts) {
     struct final : ResultHandler {
         void OnParameters(ParameterTypes types) override { Results.push_back({std::move(types), {}}); }
         void OnFields(const TPgSQLItemDescs& fields) override { Results.back().Columns = fields; }
@@ -191,9 +191,10 @@ std::vector<StatementDescription> PgRequest::Describe(std::string_view sql, std:
         std::vector<StatementDescription> Results;
     } descriptions;
     taker_ = &descriptions;
-    for (const auto& types : parameterTypes) {
-        Parse("", sql, types);
+    for (const auto& [text, types] : texts) {
+        Parse("", text, types);
         DescribeStatement("");
+        if (net_.Out().Size() >= PartSize) SendPart();
     }
     taker_ = &handler_;
     { auto message = net_.Message('H'); }
@@ -203,7 +204,7 @@ std::vector<StatementDescription> PgRequest::Describe(std::string_view sql, std:
         GiveUp();
         Finish();
     }
-    descriptions.Results.resize(parameterTypes.size());  // the session may have been closed meanwhile
+    descriptions.Results.resize(texts.size());  // the session may have been closed meanwhile
     return std::move(descriptions.Results);
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -15,28 +16,29 @@ struct ParsedSql;
 
 // What a text is for values of certain kinds: how it ran last, or what is taken for granted of a new one.
 struct KnownStatement {
-    bool IsNew = true;
     ParameterTypes Kinds;          // of its values, 0 where they do not matter
     std::string Text;              // that runs for these values, if it is another one
     std::string Zone;              // of this machine, where that matters
     ParameterTypes DeclaredTypes;  // what the server is told of them. 0 where it decides, oidUnknown where it has refused all
-    bool WasRefused = false;       // others were declared before these, which the server may take after a change
-    // The first question and its answer. When that is another one, the declared types are chosen anew.
     struct {
         ParameterTypes Declared;
         ParameterTypes Inferred;
-    } First;
+    } First;                    // the first question and its answer
+    ParameterTypes ParamTypes;  // as the server has them; of a new one those that are declared
+    // Whether it says the same of the first question and of the declared types, which else may not suit these values.
+    bool IsConfirmed(const StatementDescription& first, const StatementDescription& last) const {
+        return first.ParamTypes == First.Inferred && last.ParamTypes == ParamTypes;
+    }
 
-    ParameterTypes ParamTypes;                // as the server has them; of a new one those that are declared
     ParameterTypes WireTypes;                 // the built-in types whose formats their values have
     TPgSQLItemDescs Columns;                  // as they came
     std::vector<std::int16_t> ResultFormats;  // the best for each column, or for all: 0 text, 1 binary; empty without columns
     bool NeedsServer = true;                  // the numbers of its types may belong to one
     bool HasStyles = false;                   // what the texts of some columns mean depends on settings of the session
-    bool CanBeHabit = false;                  // by itself it changes data at most, and no names or settings
-    bool CanHavePlan = false;                 // besides, its values and constants keep their meaning in a plan
+    bool CanHavePlan = false;                 // its values and constants keep their meaning there
 
-    std::uint64_t Changes = 0;  // of the session before that run
+    std::optional<std::uint64_t> Changes;  // of the session before that run, which a new one has not had
+    bool IsNew() const { return !Changes; }
 
     StatementPlan Plan;
 };

@@ -220,7 +220,7 @@ namespace {
 std::optional<PgSideReaders::Watch> KeepTablesFree(TPgSQLConnection& connection, const ParsedSql& sql) {
     auto& readers = connection.GetSession()->SideReaders;
     if (!readers.Any()) return std::nullopt;
-    if (!sql.IsQuery() || !sql.CallsOnlyKnownFunctions) readers.LeaveTables();
+    if (!sql.KeepsMeanings()) readers.LeaveTables();
     return std::make_optional<PgSideReaders::Watch>(readers, connection.GetProtocol().GetProcessID());
 }
 

@@ -28,33 +28,40 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
       result_(result),
       types_(sql, params, connection),
       protocol_(connection.GetProtocol()),
-      status_(protocol_.TransactionStatus()),
-      changes_(protocol_.CountChanges()) {}
+      status_(protocol_.TransactionStatus()) {}
 
 void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTypes) {
     const bool isPlain = &text == &sql_.Text && declaredTypes.empty();
     if (isPlain) AskForLists();
     SplitItems(isPlain);
-    if (!isPlain || !FindWayAtOnce() || !InOneTrip()) RunDescribed(text, declaredTypes);
+    try {
+        if (!isPlain || !FindWayAtOnce() || !InOneTrip()) RunDescribed(text, declaredTypes);
+    } catch (EPgError& error) {
+        if (!HasBound()) Explain(error);
+        throw;
+    }
+    request_.reset();
     result_.Finish();
 }
 
 void StatementRun::SplitItems(bool areRemembered) {
     const int end = options_.Item + options_.Items;
-    std::map<ParameterTypes, std::shared_ptr<KnownStatement>> found;
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
         const auto kinds = types_.GetKinds(item);
         int next = item + 1;
         while (next < end && types_.GetKinds(next) == kinds) ++next;
-        auto& known = found[kinds];
+        auto& known = known_[kinds];
         if (!known) {
             known = areRemembered ? connection_.GetKnownStatements().Find(sql_, kinds) : std::make_shared<KnownStatement>();
             // Types that were chosen in sums or after a refusal would stay the same, whatever the names mean by now.
-            const bool isOutdated = known->Changes != changes_ && (known->WasRefused || !FindInSums(sql_, kinds).empty());
+            const bool isOutdated =
+                !types_.IsSure(*known) &&
+                (known->IsNew() ||
+                 known->DeclaredTypes != types_.Complete(types_.Choose(kinds, {}), kinds, known->First.Inferred) ||
+                 !FindInSums(sql_, kinds).empty());
             const bool hasOtherZone = !known->Zone.empty() && known->Zone != GetLocalZone();
-            if (known->IsNew || isOutdated || hasOtherZone) *known = types_.GetUnknown(kinds);
-            if (known->IsNew && areRemembered) LearnFromOthers(*known);
-            known_.push_back(known);
+            if (isOutdated || hasOtherZone) *known = types_.GetUnknown(kinds);
+            if (known->IsNew()) LearnFromOthers(*known);
         }
         ranges_.push_back({item, next, known.get(), {}});
     }
@@ -66,8 +73,8 @@ void StatementRun::LearnFromOthers(KnownStatement& known) const {
     if (!others || !FindInSums(sql_, known.Kinds).empty()) return;
     ParameterTypes types;  // that follow from the first answer
     for (const auto& [key, other] : *others) {
-        const bool isSure = !other->IsNew && !other->WasRefused && other->Changes == changes_ && other->Text == known.Text;
-        if (!isSure || other->First.Declared != known.DeclaredTypes) continue;
+        const bool isAlike = other->First.Declared == known.DeclaredTypes && other->Text == known.Text;
+        if (!isAlike || !types_.IsSure(*other)) continue;
         if (types.empty()) types = types_.Complete(known.DeclaredTypes, known.Kinds, other->First.Inferred);
         if (types != other->DeclaredTypes || types_.Complete(types, known.Kinds, other->ParamTypes) != types) continue;
         auto kinds = std::move(known.Kinds);
@@ -81,14 +88,13 @@ void StatementRun::LearnFromOthers(KnownStatement& known) const {
 void StatementRun::LearnPlain(const StatementDescription& description) const {
     const ParameterTypes none(sql_.Bound.size());
     const auto known = connection_.GetKnownStatements().Find(sql_, none);
-    *known = {.Kinds = none, .DeclaredTypes = none};
+    *known = types_.GetUnknown(none);
     types_.Interpret(description, *known);
-    known->Changes = changes_;
 }
 
 // For these values the text is as good as new.
 void StatementRun::Forget() const {
-    for (const auto& known : known_) *known = types_.GetUnknown(known->Kinds);
+    for (const auto& [kinds, known] : known_) *known = types_.GetUnknown(kinds);
 }
 
 // One round trip
@@ -97,22 +103,23 @@ void StatementRun::Forget() const {
 bool StatementRun::FindWayAtOnce() {
     if (!options_.Portal.empty()) return false;
     const bool isBatch = options_.Items > 1;
-    const auto hasAny = [](const ParameterTypes& types) { return std::ranges::any_of(types, std::identity()); };
     for (auto& [begin, end, known, types] : ranges_) {
         auto found = types_.FindTypesAtOnce(*known, begin, end);
         // No savepoint protects a batch.
-        const bool mayFail = known->IsNew || (known->Changes != changes_ && (hasAny(known->DeclaredTypes) || status_ == 'T'));
-        if (!found || (isBatch && mayFail)) return false;
+        if (!found || (isBatch && !types_.IsSure(*known))) return false;
         types = std::move(*found);
     }
     if (!HaveSameColumns()) return false;  // as far as known
     auto& known = GetFirst();
-    if (known.IsNew || known.Changes != changes_) {  // or its names mean other tables by now
-        way_.TriesText = hasAny(ranges_.front().Types) || types_.MayMissTypes();
+    if (!types_.IsSure(known)) {
+        way_.TriesText = std::ranges::any_of(ranges_.front().Types, std::identity()) || types_.MayMissTypes();
         way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
     }
     if (result_.WantsTexts) return true;
-    if (!types_.ReadsTexts(known)) {
+    // When the columns have changed, formats that do not fit them are refused, which costs a round trip or an open transaction,
+    // and what has changed data must be readable. Any type has a text, though that of a date or a float depends on settings.
+    const bool changesData = sql_.ChangesData(), hasOneFormat = known.ResultFormats.size() <= 1;
+    if (!known.IsNew() && !(hasOneFormat ? changesData && !known.HasStyles : changesData || status_ != 'I')) {
         way_.Formats = known.ResultFormats;
     } else if (known.HasStyles) {
         // In most date styles a text names its time zone, and does not always tell the time.
@@ -133,42 +140,41 @@ bool StatementRun::FindWayAtOnce() {
 // False when nothing has run, because the statement must be described first.
 bool StatementRun::InOneTrip() {
     auto& known = GetFirst();
-    auto request = std::make_optional<PgRequest>(protocol_, result_);
-    request->NeedsServer = options_.Items > 1 || known.NeedsServer;
-    connection_.GetInternalTransaction().AddBegin(*request);
+    request_.emplace(protocol_, result_);
+    request_->NeedsServer = options_.Items > 1 || known.NeedsServer;
+    connection_.GetInternalTransaction().AddBegin(*request_);
     auto& floats = connection_.GetSession()->Floats;
     if (way_.ProvesFloats) {
         // A hot standby may refuse every query. Then its log has the program's text.
         const bool mayRefuseAll = !floats.WereEverExact() && protocol_.IsOnStandby();
-        if (mayRefuseAll && known.IsNew && status_ == 'I') request->Parse("", GetText(known), known.DeclaredTypes);
-        floats.AddProof(*request, connection_.GetInternalTransaction().GetInTransaction());
+        if (mayRefuseAll && known.IsNew() && status_ == 'I') request_->Parse("", GetText(known), known.DeclaredTypes);
+        floats.AddProof(*request_, connection_.GetInternalTransaction().GetInTransaction());
     }
     const auto start = ServerPlans::Clock::now();
     try {
         const OnFailure learn([&] {
-            if (request->Bound() > 0) LearnFromAnswer();
+            if (HasBound()) LearnFromAnswer();
         });
-        AddText(*request);
-        AddItems(*request);
-        request->Run();
+        AddText();
+        AddItems();
+        request_->Run();
     } catch (const EConvertError&) {
-        if (request->Bound() > 0) throw;  // a row cannot be read
-        request.reset();
+        if (HasBound()) throw;  // a row cannot be read
+        request_.reset();
         if (!UndoAttempt(protocol_, status_, false)) throw;  // a part of the batch was sent
         return false;
-    } catch (EPgError& error) {
-        if (request->Bound() > 0) throw;
-        const bool isSaved = (IsTrial() && (way_.TriesText || request->RefusedValues())) || request->RefusedPrelude();
-        if (GoesAgain(*request, error) && UndoAttempt(protocol_, status_, isSaved)) return false;
-        Explain(error);
-        throw;
+    } catch (const EPgError& error) {
+        if (HasBound()) throw;
+        const bool isSaved = (IsTrial() && (way_.TriesText || request_->RefusedValues())) || request_->RefusedPrelude();
+        if (!GoesAgain(error) || !UndoAttempt(protocol_, status_, isSaved)) throw;
+        return false;
     }
     const auto time = ServerPlans::Clock::now() - start;
     LearnFromAnswer();
     if (way_.ProvesFloats) floats.WereExact();
     // The time of a batch is not that of one run.
-    const bool isHabit =
-        known.CanBeHabit && connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
+    const bool isHabit = sql_.KeepsMeanings() &&
+                         connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
     if (isHabit) protocol_.LastRequestWasHarmless();
     return true;
 }
@@ -176,38 +182,31 @@ bool StatementRun::InOneTrip() {
 // What the run has brought serves the next one, whatever becomes of its rows.
 void StatementRun::LearnFromAnswer() {
     auto& known = GetFirst();
-    known.Changes = changes_;
-    if (result_.Descriptions.empty()) return;
-    if (!known.IsNew && !HasSameTypes()) return Forget();
-    const auto& answer = known.IsNew ? result_.Descriptions.front() : result_.Descriptions.back();
-    if (known.IsNew || answer.Columns != known.Columns) types_.Interpret(answer, known);
-}
-
-// Whether the server infers those for which the known types were chosen. They may not suit others.
-bool StatementRun::HasSameTypes() const {
-    const auto& known = GetFirst();
     const auto& answers = result_.Descriptions;
-    return !answers.empty() && answers.back().ParamTypes == known.ParamTypes &&
-           answers.front().ParamTypes == known.First.Inferred;
+    if (answers.empty()) return;  // the server has kept the plan
+    const auto& answer = known.DeclaredTypes == known.First.Declared ? answers.front() : answers.back();
+    if (!known.IsNew() && !known.IsConfirmed(answers.front(), answer)) return Forget();
+    if (!types_.IsSure(known) || answer.Columns != known.Columns) types_.Interpret(answer, known);
 }
 
 // Whether the statement may run in another way than this one, which the server has refused.
-bool StatementRun::GoesAgain(const PgRequest& request, const EPgError& error) {
+bool StatementRun::GoesAgain(const EPgError& error) {
     auto& known = GetFirst();
     if (!MayBeOurFault(error.ErrorCode)) return false;
-    if (way_.ProvesFloats && request.RefusedPrelude()) {
+    if (way_.ProvesFloats && request_->RefusedPrelude()) {
         connection_.FoundRoundedFloats();
         return true;
     }
     if (way_.Statement.IsParsed && error.ErrorCode == NoSuchStatement) protocol_.SessionIsLent();  // in another one
     // A text stays what it is. But formats of columns may have been refused.
-    const bool isFinal = request.RefusedValues() && error.ErrorCode.starts_with("22") && !types_.MayRefuseValues(options_.Item);
-    if (!known.IsNew) {
-        if (isFinal && HasSameTypes()) return false;
+    const bool isFinal = request_->RefusedValues() && error.ErrorCode.starts_with("22") && !types_.MayRefuseValues(options_.Item);
+    if (!known.IsNew()) {
+        const auto& answers = result_.Descriptions;
+        if (isFinal && !answers.empty() && known.IsConfirmed(answers.front(), answers.back())) return false;
         Forget();
         return true;
     }
-    if (request.RefusedValues()) return way_.MayBeRefused && !isFinal;
+    if (request_->RefusedValues()) return way_.MayBeRefused && !isFinal;
     if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
     // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
     return IsAboutTypes(error.ErrorCode) ? way_.MayBeRefused : IsTrial();
@@ -219,22 +218,23 @@ void StatementRun::Explain(EPgError& error) const { error.SetMessage(ExplainRefu
 
 void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& declaredTypes) {
     result_.Restart();
-    TextDescriber describer(connection_, sql_, text, result_);
-    PgRequest* request = nullptr;  // that runs the text
+    TextDescriber describer(connection_, sql_, text, request_, result_);
     try {
         if (declaredTypes.empty()) {
             FindTypes(describer, types_, known_, refusal_);
         } else {
-            const auto description = describer.Describe(declaredTypes);
-            for (const auto& known : known_) {
+            const auto description = describer.Describe({text, declaredTypes});
+            for (const auto& [kinds, known] : known_) {
                 known->DeclaredTypes = declaredTypes;
                 types_.Interpret(description, *known);
             }
         }
-        for (auto& range : ranges_) {
-            // Behind a pooler, another server may infer others.
-            range.Types = GetLasting(range.Known->ParamTypes, range.Known->DeclaredTypes);
-            range.Known->Changes = changes_;
+        for (auto& [begin, end, known, types] : ranges_) {
+            types = known->ParamTypes;  // behind a pooler, another server may infer others
+            // What it had to find by itself stays unknown: f(unknown) may be clear where f(timestamptz) is not.
+            for (std::size_t i = 0; i < types.size(); ++i) {
+                if (known->DeclaredTypes[i] == oidUnknown) types[i] = oidUnknown;
+            }
         }
         if (!HaveSameColumns())
             throw Exception(
@@ -242,23 +242,19 @@ void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& d
                 "?::float, or run them one by one");
         way_ = {.IsDescribed = true};
         if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
-        request = &describer.GetRequest();
-        if (known_.size() > 1) request->Parse("", GetText(GetFirst()), ranges_.front().Types);  // another one was described last
-        AddItems(*request);
-        request->Run();
-    } catch (EPgError& error) {
-        if (request && request->Bound() > 0) throw;
-        if (!request || !request->RefusedValues()) Forget();
-        Explain(error);
+        describer.GoOnWith(GetFirst(), ranges_.front().Types);
+        AddItems();
+        request_->Run();
+    } catch (const EPgError&) {
+        if (!HasBound() && !(request_ && request_->RefusedValues())) Forget();
         throw;
     }
 }
 
 StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes) {
     try {
-        TextDescriber describer(connection_, sql_, sql_.Text, result_);
-        auto description = describer.Describe(declaredTypes);
-        describer.GetRequest().Run();
+        auto description = TextDescriber(connection_, sql_, sql_.Text, request_, result_).Describe({sql_.Text, declaredTypes});
+        request_->Run();
         if (protocol_.TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect) description.Columns = AskForColumns();
         if (declaredTypes.empty()) LearnPlain(description);
         return description;
@@ -298,13 +294,13 @@ void StatementRun::AskForLists() {
 bool StatementRun::HaveSameColumns() const {
     constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
     const auto& columns = GetFirst().Columns;
-    const auto hasThem = [&](const auto& known) { return std::ranges::equal(known->Columns, columns, {}, typeOf, typeOf); };
-    return std::ranges::all_of(known_, hasThem);
+    const auto hasThem = [&](const auto& range) { return std::ranges::equal(range.Known->Columns, columns, {}, typeOf, typeOf); };
+    return std::ranges::all_of(ranges_, hasThem);
 }
 
 // One request: the server runs all of it or nothing. Statements are never put together from values.
-void StatementRun::AddItems(PgRequest& request) const {
-    const auto settings = connection_.GetCodecSettings();
+void StatementRun::AddItems() {
+    settings_ = connection_.GetCodecSettings();
     std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
     names[{&GetFirst(), 1}] = way_.Statement.Name;
     for (const auto& range : ranges_) {
@@ -316,14 +312,14 @@ void StatementRun::AddItems(PgRequest& request) const {
                 ParameterTypes types;
                 for (int row = 0; row < rows; ++row) types.insert(types.end(), range.Types.begin(), range.Types.end());
                 protocol_.CloseStatementLater(name = protocol_.NewName());
-                request.Parse(name, rows == 1 ? GetText(*range.Known) : RepeatValues(sql_, rows), types);
+                request_->Parse(name, rows == 1 ? GetText(*range.Known) : RepeatValues(sql_, rows), types);
             }
             const auto& portal = IsTrial() ? name : options_.Portal;
-            Bind(request, portal, name, {item, item + rows, range.Known, {}}, settings);
+            Bind(portal, name, {item, item + rows, range.Known, {}});
             // A server that takes only texts knows the columns only when the statement runs.
-            if (item == options_.Item && (way_.IsDescribed || protocol_.TakesOnlyTexts)) request.DescribePortal(portal);
-            if (IsTrial()) request.Prelude(EndTrial);
-            request.Execute(portal, options_.RowLimit);
+            if (item == options_.Item && (way_.IsDescribed || protocol_.TakesOnlyTexts)) request_->DescribePortal(portal);
+            if (IsTrial()) request_->Prelude(EndTrial);
+            request_->Execute(portal, options_.RowLimit);
         }
     }
 }
@@ -331,30 +327,29 @@ void StatementRun::AddItems(PgRequest& request) const {
 // Has the server read the text. Its answer tells whether the reasons for the declared types still hold.
 //
 // What may be refused is tried behind a savepoint, which is gone before the statement runs.
-void StatementRun::AddText(PgRequest& request) {
+void StatementRun::AddText() {
     auto& known = GetFirst();
     const auto& types = ranges_.front().Types;
     auto& [name, isParsed] = way_.Statement;
     if (isParsed) {
         // It returns the columns of the last run, or is refused.
-        if (!known.Columns.empty()) request.TellFields(known.Columns, way_.Formats);
+        if (!known.Columns.empty()) request_->TellFields(known.Columns, way_.Formats);
         return;
     }
     if (IsTrial()) protocol_.CloseStatementLater(name = protocol_.NewName());
-    if (IsTrial() && way_.TriesText) request.Prelude(BeginTrial);
-    if (known.First.Declared != (known.IsNew ? types : known.DeclaredTypes)) {
-        request.Parse("", GetText(known), known.First.Declared);
-        request.DescribeStatement("", way_.Formats);
+    if (IsTrial() && way_.TriesText) request_->Prelude(BeginTrial);
+    if (known.First.Declared != (known.IsNew() ? types : known.DeclaredTypes)) {
+        request_->Parse("", GetText(known), known.First.Declared);
+        request_->DescribeStatement("", way_.Formats);
     }
-    request.Parse(name, GetText(known), types);
-    request.DescribeStatement(name, way_.Formats);
-    if (IsTrial() && !way_.TriesText) request.Prelude(BeginTrial);
+    request_->Parse(name, GetText(known), types);
+    request_->DescribeStatement(name, way_.Formats);
+    if (IsTrial() && !way_.TriesText) request_->Prelude(BeginTrial);
 }
 
 // The values go item after item, each in the form that its parameter's type takes best. Numbers and dates travel in the binary
 // format only when the server was asked for the types just now.
-void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
-                        const CodecSettings& settings) const {
+void StatementRun::Bind(std::string_view portal, std::string_view statement, const ItemRange& items) {
     const auto& types = items.Known->WireTypes;
     // Behind a pooler another server may have answered since, where numbers of types mean others.
     const bool areTypesSure = way_.IsDescribed && !(items.Known->NeedsServer && protocol_.GetLent());
@@ -370,22 +365,21 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
             formats.push_back(takesBinary && CanWriteBinary(types[i], value) ? BinaryFormat : TextFormat);
         }
     }
-    auto& out = request.BeginBind(portal, statement, formats, formats.size());
+    auto& out = request_->BeginBind(portal, statement, formats, formats.size());
     const auto* format = formats.data();
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < count; ++i) {
-            WriteValue(out, i, item, types[i], *format++ == BinaryFormat, settings);
+            WriteValue(out, i, item, types[i], *format++ == BinaryFormat);
         }
     }
-    request.EndBind(way_.Formats);
+    request_->EndBind(way_.Formats);
 }
 
-void StatementRun::WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary,
-                              const CodecSettings& settings) const {
+void StatementRun::WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary) const {
     const auto& desc = params_[sql_.Bound[param]];
     const auto& value = desc.GetItemValue(item);
     try {
-        WriteParam(out, value, isBinary ? type : GetLastingForm(type), isBinary, settings);
+        WriteParam(out, value, isBinary ? type : GetLastingForm(type), isBinary, settings_);
     } catch (const EConvertError& error) {
         if (!way_.IsDescribed) Forget();  // by now another type may take the value
         std::string message = "Parameter \"" + desc.Name + '"';

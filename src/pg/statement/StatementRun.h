@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -62,7 +61,7 @@ private:
         ParameterTypes Types;  // to declare for these values
     };
     void SplitItems(bool areRemembered);
-    KnownStatement& GetFirst() const { return *known_.front(); }
+    KnownStatement& GetFirst() const { return *ranges_.front().Known; }
     const std::string& GetText(const KnownStatement& known) const { return known.Text.empty() ? sql_.Text : known.Text; }
 
     // How a request runs the items.
@@ -74,12 +73,12 @@ private:
         ServerPlans::Use Statement;  // for the first item: the unnamed one, a plan or that of a trial
         std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };
+    bool HasBound() const { return request_ && request_->Bound() > 0; }   // from then on something may have run
     bool IsTrial() const { return way_.MayBeRefused && status_ == 'T'; }  // a savepoint protects the open transaction
     bool FindWayAtOnce();
     bool InOneTrip();
     void LearnFromAnswer();
-    bool HasSameTypes() const;
-    bool GoesAgain(const PgRequest& request, const EPgError& error);
+    bool GoesAgain(const EPgError& error);
     void Explain(EPgError& error) const;
 
     void LearnFromOthers(KnownStatement& known) const;
@@ -91,12 +90,10 @@ private:
 
     bool HaveSameColumns() const;
     void AskForLists();
-    void AddItems(PgRequest& request) const;
-    void AddText(PgRequest& request);
-    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const ItemRange& items,
-              const CodecSettings& settings) const;
-    void WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary,
-                    const CodecSettings& settings) const;
+    void AddItems();
+    void AddText();
+    void Bind(std::string_view portal, std::string_view statement, const ItemRange& items);
+    void WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
@@ -105,11 +102,12 @@ private:
     CommandResult& result_;
     const StatementTypes types_;
     TPgSQLProtocol& protocol_;
-    const char status_;                                   // of the transaction before this run
-    const std::uint64_t changes_;                         // of the session, before this run
-    std::optional<EPgError> refusal_;                     // of a new text
-    int listRows_ = 1;                                    // of a batch, in one INSERT
-    std::vector<std::shared_ptr<KnownStatement>> known_;  // of the text, for each of the kinds of its values
+    const char status_;                // of the transaction before this run
+    std::optional<EPgError> refusal_;  // of a new text
+    int listRows_ = 1;                 // of a batch, in one INSERT
+    KnownStatements::ByKinds known_;   // of the text
     std::vector<ItemRange> ranges_;
     Way way_;
+    std::optional<PgRequest> request_;
+    CodecSettings settings_;
 };

@@ -91,7 +91,11 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
 }  // namespace
 
 StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection)
-    : sql_(sql), params_(params), connection_(connection), protocol_(connection.GetProtocol()) {}
+    : sql_(sql),
+      params_(params),
+      connection_(connection),
+      protocol_(connection.GetProtocol()),
+      changes_(protocol_.CountChanges()) {}
 
 // Types
 
@@ -211,11 +215,11 @@ std::uint32_t StatementTypes::ChooseItemType(std::size_t param, const ParameterT
 void StatementTypes::Interpret(const StatementDescription& description, KnownStatement& known) const {
     // Else the server would have refused the values.
     if (description.ParamTypes.size() != sql_.Bound.size()) protocol_.RaiseUnexpected();
-    if (std::exchange(known.IsNew, false)) known.First = {known.DeclaredTypes, description.ParamTypes};
+    if (known.IsNew()) known.First = {known.DeclaredTypes, description.ParamTypes};
+    known.Changes = changes_;
     known.ParamTypes = description.ParamTypes;
-    known.CanBeHabit = sql_.IsQuery() && sql_.Type != qtCallProc && sql_.CallsOnlyKnownFunctions;
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
-    known.CanHavePlan = known.CanBeHabit && !sql_.AddsRows && !sql_.NamesTheMoment;
+    known.CanHavePlan = sql_.KeepsMeanings() && !sql_.AddsRows && !sql_.NamesTheMoment;
     known.NeedsServer = false;
     const auto isOfServer = [](auto type) { return type != 0 && !FindBuiltInType(type); };
     known.WireTypes.clear();
@@ -243,12 +247,6 @@ void StatementTypes::Interpret(const StatementDescription& description, KnownSta
 
 // At once
 
-bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
-    if (known.IsNew) return true;
-    if (known.ResultFormats.size() <= 1) return sql_.ChangesData() && !known.HasStyles;
-    return sql_.ChangesData() || protocol_.TransactionStatus() != 'I';
-}
-
 KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     KnownStatement unknown;
     unknown.Kinds = std::move(kinds);
@@ -269,14 +267,12 @@ bool StatementTypes::MustBeAsked(const ParameterTypes& kinds) const {
 }
 
 std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {
-    if (known.IsNew && MustBeAsked(known.Kinds)) return std::nullopt;
-    const auto needsLookUp = [&types = connection_.GetTypes()](auto type) {
-        return types.NeedsLookUp(type) || types.NeedsWireType(type);
-    };
-    if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return std::nullopt;
+    if (known.IsNew() && MustBeAsked(known.Kinds)) return std::nullopt;
+    const auto isUnclear = [&types = connection_.GetTypes()](auto type) { return types.NeedsWireType(type); };
+    if (std::ranges::any_of(known.ParamTypes, isUnclear)) return std::nullopt;
     auto types = known.DeclaredTypes;
     // The names of the text may mean other tables by now. What was declared for the last ones may not suit these.
-    if (known.Changes != protocol_.CountChanges() && types != Choose(known.Kinds, {})) return std::nullopt;
+    if (!IsSure(known) && types != known.First.Declared) return std::nullopt;
     for (std::size_t i = 0; i < types.size(); ++i) {
         for (int next = item; next < end; ++next) {
             if (!FitsAtOnce(known, i, GetValue(i, next), types[i])) return std::nullopt;
@@ -287,26 +283,21 @@ std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStateme
 
 // Whether the value is right for any column. Some are when they are declared.
 bool StatementTypes::FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const {
-    const auto place = sql_.Places[param].Kind;
     const auto* text = value.Get<std::string>();
-    const auto* number = value.Get<std::int64_t>();
-    const bool hasChanged = known.Changes != protocol_.CountChanges();
-    if (type == 0 && text && text->find('\\') != text->npos) {  // a bytea makes one byte of "\\x41"
-        if (hasChanged && !known.IsNew) return false;
-        type = known.ParamTypes[param];
-    }
-    if (type == 0 && number && (hasChanged || known.IsNew)) {
+    const bool hasBackslash = text && text->find('\\') != text->npos;
+    if (type == 0 && IsSure(known)) {
+        if (hasBackslash) type = known.ParamTypes[param];  // a bytea makes one byte of "\\x41"
+    } else if (type == 0) {
+        const bool isStored = sql_.Places[param].Kind == Column, isCompared = sql_.Places[param].Kind == Compared;
+        const auto kind = GetKind(value);
+        const bool isNumber = IsIntegerType(kind) || (isStored && IsNumberType(TypeOfKind(kind)));
+        if (kind == 0 ? hasBackslash : !isNumber) return false;
         // Beside an oid "-1" is a large number, and beside a time "2024" is one. Some columns round or refuse longer ones.
-        const bool isMoment = *number < 10'000'000 && ReadsAsMoment(*number);
-        if (place == Column && (*number < 0 || isMoment)) type = oidInt8;
-        if (place == Compared && isMoment) type = oidInt4;
+        const auto* number = value.Get<std::int64_t>();
+        const bool isMoment = number && *number < 10'000'000 && ReadsAsMoment(*number);
+        if (isStored && (isMoment || (number && *number < 0))) type = oidInt8;
+        if (isCompared && isMoment) type = oidInt4;
     }
-    const auto isForAnyTable = [place](auto kind) {
-        return kind == 0 || IsIntegerType(kind) || (place == Column && IsNumberType(TypeOfKind(kind)));
-    };
-    if (type == 0 && hasChanged && !isForAnyTable(GetKind(value))) return false;
-    // By now the column may have a zone, and would get another moment.
-    if (hasChanged && type == oidTimeStamp && GetKind(value) == oidTimeStampTZ) return false;
     const auto wireType = known.WireTypes[param] == 0 ? type : known.WireTypes[param];
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
     const bool isConverted = wireType == 0 && text && !IsAscii(*text) &&

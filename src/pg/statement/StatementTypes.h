@@ -47,6 +47,8 @@ public:
 
     // Notes what the next run must know of the description.
     void Interpret(const StatementDescription& description, KnownStatement& known) const;
+    // Not of a new text, nor when its names may mean other tables by now.
+    bool IsSure(const KnownStatement& known) const { return known.Changes == changes_; }
 
     // What stands for a new text, whose columns come back as texts.
     KnownStatement GetUnknown(ParameterTypes kinds) const;
@@ -54,10 +56,6 @@ public:
     // The types to declare for the values of these items when the statement is not described first, whatever the columns are by
     // now: the known ones, and some for what a column would read in its own way. Nothing when a value could be taken for another.
     std::optional<ParameterTypes> FindTypesAtOnce(const KnownStatement& known, int item, int end) const;
-    // When the columns may have changed: formats that do not fit them are refused, which costs a round trip or an open
-    // transaction, and what has changed data must be readable. Any type has a text, though that of a date or a float depends on
-    // settings.
-    bool ReadsTexts(const KnownStatement& known) const;
     bool MayMissTypes() const;  // of strings: f(:v) may be one of many functions
     bool MayRefuseValues(int item) const;
 
@@ -74,4 +72,5 @@ private:
     const TParamDescs& params_;
     TPgSQLConnection& connection_;
     ProtocolState& protocol_;
+    const std::uint64_t changes_;  // of the session, before this run
 };

@@ -157,7 +157,7 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
             const bool isBack = sure[param] == oidText && (kinds[param] & OfText) != 0;  // was gone from the text to run
             declared[param] = asked.contains(param) || isBack ? 0 : sure[param];
         }
-        return describer.TryDescribing(declared, &text);
+        return describer.TryDescribing({text, declared});
     };
     auto sums = asked;
     std::erase_if(sums, [&](auto param) {  // a difference of moments is none
@@ -197,7 +197,6 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     known.Zone = local.empty() ? "" : zone;
     if (wasLocal || !local.empty())
         known.Text = local.empty() || isSameZone ? "" : ReplaceSums(sql, local, others, describer.GetServerZone(zone));
-    describer.Use(known);
     for (const auto param : asked) {
         const auto type = types[param];
         const auto& place = sql.Places[param];

@@ -12,29 +12,32 @@
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
 
-TextDescriber::TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text, CommandResult& result)
-    : Sql(sql), connection_(connection), whole_(text), text_(text), result_(result) {
+TextDescriber::TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text,
+                             std::optional<PgRequest>& request, CommandResult& result)
+    : Sql(sql), connection_(connection), text_(text), request_(request), result_(result) {
     Begin();
-}
-
-void TextDescriber::Use(const KnownStatement& known) {
-    text_ = known.Text.empty() ? whole_ : whole_.substr(0, whole_.size() - Sql.Text.size()) + known.Text;
 }
 
 const ProtocolState& TextDescriber::GetProtocol() const { return connection_.GetProtocol(); }
 
+TypedText TextDescriber::GetText(const KnownStatement& known) const {
+    return {known.Text.empty() ? text_ : text_.substr(0, text_.size() - Sql.Text.size()) + known.Text, known.DeclaredTypes};
+}
+
 void TextDescriber::Begin() {
+    parsed_ = {};
     request_.emplace(connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request_);
 }
 
-StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes) {
-    const auto description = request_->Describe(text_, {&declaredTypes, 1}).front();
-    GoOnWith(description, declaredTypes, true);
+StatementDescription TextDescriber::Describe(const TypedText& text) {
+    const auto description = request_->Describe({&text, 1}).front();
+    parsed_ = text;
+    LearnTypes(description);
     return description;
 }
 
-void TextDescriber::GoOnWith(const StatementDescription& description, const ParameterTypes& declaredTypes, bool isParsed) {
+void TextDescriber::LearnTypes(const StatementDescription& description) {
     if (description.ParamTypes.size() != Sql.Bound.size()) {
         const bool takesNone = description.ParamTypes.empty();
         throw Exception(std::string("Invalid parameters specified") +
@@ -51,20 +54,16 @@ void TextDescriber::GoOnWith(const StatementDescription& description, const Para
     areUnknown |= std::ranges::any_of(oids, [&, isKnown = connection_.IsMoneyFormKnown()](auto type) {
         return types.NeedsLookUp(type) || types.GetRowType(type) || (!isKnown && types.HasMoney(type));
     });
-    if (areUnknown) {
-        request_->Run();
-        request_.reset();
-        LookUpTypes(connection_, oids);
-        Begin();
-    }
-    if (areUnknown || !isParsed) request_->Parse("", text_, GetLasting(description.ParamTypes, declaredTypes));
+    if (!areUnknown) return;
+    request_->Run();
+    request_.reset();
+    LookUpTypes(connection_, oids);
+    Begin();
 }
 
-ParameterTypes GetLasting(ParameterTypes inferred, const ParameterTypes& declaredTypes) {
-    for (std::size_t i = 0; i < declaredTypes.size(); ++i) {
-        if (declaredTypes[i] == oidUnknown) inferred[i] = oidUnknown;
-    }
-    return inferred;
+void TextDescriber::GoOnWith(const KnownStatement& known, const ParameterTypes& types) {
+    const auto text = GetText(known);
+    if (parsed_ != text) request_->Parse("", text.Text, types);
 }
 
 const std::string& TextDescriber::GetServerZone(const std::string& zone) {
@@ -72,38 +71,34 @@ const std::string& TextDescriber::GetServerZone(const std::string& zone) {
     if (std::exchange(known, zone) == zone) return taken;
     taken = GetLastRule(zone);
     const std::string question = "SELECT timestamptz " + PgSQLInfo.QuoteStr("2000-01-01 " + zone);  // read when it is parsed
-    if (taken != zone && TryDescribing(ParameterTypes(), &question)) taken = zone;
+    if (taken != zone && TryDescribing({question, {}})) taken = zone;
     return taken;
 }
 
-std::optional<StatementDescription> TextDescriber::TryDescribing(const ParameterTypes& declaredTypes, const std::string* other) {
-    const auto descriptions = TryDescribing({&declaredTypes, 1}, other);
+std::optional<StatementDescription> TextDescriber::TryDescribing(const TypedText& text) {
+    const auto descriptions = TryDescribing({&text, 1});
     return descriptions.empty() ? std::nullopt : std::optional(descriptions[0]);
 }
 
-std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const ParameterTypes> declaredTypes,
-                                                               const std::string* other) {
+std::vector<StatementDescription> TextDescriber::TryDescribing(std::span<const TypedText> texts) {
     auto& protocol = connection_.GetProtocol();
     const char status = protocol.TransactionStatus();
     const bool isTrial = status == 'T';
-    const auto& text = other ? *other : text_;
     try {
         if (isTrial) request_->Prelude(BeginTrial);
-        auto descriptions = request_->Describe(text, declaredTypes);
+        auto descriptions = request_->Describe(texts);
         if (isTrial) request_->Prelude(EndTrial);
-        if (!other) GoOnWith(descriptions.back(), declaredTypes.back(), !isTrial);
+        parsed_ = isTrial ? TypedText() : texts.back();
         return descriptions;
     } catch (const EPgError& error) {
         refusal_ = error;
-        refusal_->Position -= static_cast<int>(whole_.size() - Sql.Text.size());  // a DECLARE in front
-        // Or about the syntax of the other text, whose names are right.
-        const bool isAboutTypes = IsAboutTypes(error.ErrorCode) || (other && error.ErrorCode == "42601");
+        refusal_->Position -= static_cast<int>(text_.size() - Sql.Text.size());  // a DECLARE in front
+        // Or about the syntax of a question, whose names are right.
+        const bool isAboutTypes = IsAboutTypes(error.ErrorCode) || error.ErrorCode == "42601";
         if (!isAboutTypes && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
         request_.reset();
         if (!UndoAttempt(protocol, status, isTrial)) throw;
         Begin();
-        // What is wrong in itself ends the transaction, and frees its locks.
-        if (!isAboutTypes) request_->Describe(text, declaredTypes.last(1));
         return {};
     }
 }

@@ -43,14 +43,6 @@ bool BeginsList(std::string_view text) {
     return EqualsNoCase(before.substr(before.find_last_of(" \t\r\n)") + 1), "IN");
 }
 
-// Once a text is refused it is like any other.
-ParameterTypes ForgetTexts(ParameterTypes kinds) {
-    for (auto& kind : kinds) {
-        if ((kind & OfText) != 0) kind = 0;
-    }
-    return kinds;
-}
-
 class TypeFinder {
 public:
     TypeFinder(TextDescriber& describer, const StatementTypes& rules, KnownStatement& known)
@@ -58,11 +50,11 @@ public:
           sql_(describer.Sql),
           rules_(rules),
           known_(known),
-          kinds_(ForgetTexts(known.Kinds)),
+          kinds_(known.Kinds),
           types_(known.DeclaredTypes),
           accepted_(kinds_.size()) {}
 
-    const ParameterTypes& GetTypes() const { return types_; }  // to be declared
+    TypedText GetText() const { return describer_.GetText(known_); }
     // Has the text described with these types, or with others in place of those that it refuses.
     StatementDescription Settle(std::optional<EPgError> refusal);
     // The text has taken them. True when there are more to declare now.
@@ -93,7 +85,7 @@ private:
     const ParsedSql& sql_;
     const StatementTypes& rules_;
     KnownStatement& known_;
-    ParameterTypes kinds_;
+    const ParameterTypes& kinds_;
     ParameterTypes& types_;    // to be declared
     ParameterTypes accepted_;  // those that the text has taken last
     ParameterTypes last_;      // those that were declared then
@@ -101,28 +93,30 @@ private:
 };
 
 StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
-    describer_.Use(known_);
-    auto first = types_;  // those of the first error at this place, or that the text has taken
     if (!refusal) {
-        if (const auto description = describer_.TryDescribing(types_)) return *description;
+        if (const auto description = describer_.TryDescribing(GetText())) return *description;
         refusal = describer_.GetRefusal();
-        if (known_.Kinds != kinds_) known_ = rules_.GetUnknown(kinds_);
-        DeclareInSums(describer_, known_, true);
-        if (types_ != first) return Settle({});
     }
-    if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(types_);  // which is wrong in itself
-    known_.WasRefused = true;
+    // What is wrong in itself ends the transaction, and frees its locks.
+    if (!IsAboutTypes(refusal->ErrorCode)) return describer_.Describe(GetText());
+    auto kinds = kinds_;
+    for (auto& kind : kinds) {
+        if ((kind & OfText) != 0) kind = 0;  // like any other text, once it is refused
+    }
+    if (kinds != kinds_) known_ = rules_.GetUnknown(kinds);
+    auto first = types_;  // those of the first error at this place, or that the text has taken
+    const auto sure = DeclareInSums(describer_, known_, true);
+    if (types_ != first) return sure ? *sure : Settle({});
     AskAboutNames();
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
         types_ = others.extract(others.begin()).mapped();
-        if (const auto description = describer_.TryDescribing(types_)) {
-            if (FindInSums(sql_, kinds_).empty()) return *description;
-            // As long as the text was refused, the server told nothing of its sums.
+        if (const auto description = describer_.TryDescribing(GetText())) {
             first = types_;
-            DeclareInSums(describer_, known_, false);
-            if (const auto last = describer_.TryDescribing(types_)) return *last;
+            DeclareInSums(describer_, known_, false);  // of which the server told nothing as long as the text was refused
+            if (types_ == first) return *description;
+            if (const auto last = describer_.TryDescribing(GetText())) return *last;
             break;
         }
         const auto& error = describer_.GetRefusal();
@@ -132,7 +126,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
         others = FindOthers(error);
     }
     types_ = first;
-    return describer_.Describe(types_);
+    return describer_.Describe(GetText());
 }
 
 // What :n is in SET day = day + :n WHERE number >= :n, the server tells when one marker stands in both places. A date there tells
@@ -157,8 +151,7 @@ void TypeFinder::AskAboutNames() {
         if (first != i) types[i] = oidText;  // it is gone
     }
     if (asked.empty()) return;
-    const auto text = statement.WithValues(markers);
-    const auto answer = describer_.TryDescribing(types, &text);
+    const auto answer = describer_.TryDescribing({statement.WithValues(markers), types});
     for (const auto& [param, first] : asked) {
         const auto type = answer ? answer->ParamTypes[first] : 0;
         const bool isMoment = type == oidDate || IsTimeStamp(type);
@@ -170,6 +163,7 @@ void TypeFinder::AskAboutNames() {
 
 // Types that the text has refused are not tried again.
 bool TypeFinder::Accept(const StatementDescription& description) {
+    describer_.LearnTypes(description);
     rules_.Interpret(description, known_);
     accepted_ = types_;
     types_ = rules_.Complete(types_, known_.Kinds, known_.ParamTypes);
@@ -256,46 +250,36 @@ std::map<TypeFinder::Distance, ParameterTypes> TypeFinder::FindOthers(const EPgE
 
 }  // namespace
 
-void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<const std::shared_ptr<KnownStatement>> statements,
+void FindTypes(TextDescriber& describer, const StatementTypes& rules, const KnownStatements::ByKinds& statements,
                std::optional<EPgError> refusal) {
-    constexpr std::size_t maxTexts = 128;  // whose descriptions wait in the network
-    for (; statements.size() > maxTexts; statements = statements.subspan(maxTexts))
-        FindTypes(describer, rules, statements.first(maxTexts), {});
-    const auto haveOneText = [&] {
-        return std::ranges::all_of(statements, [&](const auto& other) { return other->Text == statements.front()->Text; });
-    };
-    describer.Use(*statements.front());
-    std::vector<ParameterTypes> known;  // types, with which the server is asked again
-    for (const auto& statement : statements) {
-        if (statement->IsNew || !haveOneText()) continue;
-        known.push_back(statement->First.Declared);
-        if (statement->DeclaredTypes != known.back()) known.push_back(statement->DeclaredTypes);
+    std::vector<TypedText> known;  // with which the server is asked again
+    for (const auto& [kinds, statement] : statements) {
+        if (statement->IsNew()) continue;
+        const auto text = describer.GetText(*statement);
+        known.push_back({text.Text, statement->First.Declared});
+        if (known.back() != text) known.push_back(text);
     }
     const auto now = known.empty() ? std::vector<StatementDescription>() : describer.TryDescribing(known);
     auto next = now.begin();
     std::list<TypeFinder> finders;
-    for (const auto& shared : statements) {
+    for (const auto& [kinds, shared] : statements) {
         auto& statement = *shared;
-        if (!statement.IsNew && !now.empty()) {
+        std::optional<StatementDescription> answer;
+        if (!statement.IsNew() && !now.empty()) {
             const auto &first = *next++, &last = statement.DeclaredTypes == statement.First.Declared ? first : *next++;
-            if (first.ParamTypes == statement.First.Inferred && last.ParamTypes == statement.ParamTypes) {
-                finders.emplace_back(describer, rules, statement);
-                if (!finders.back().Accept(last)) finders.pop_back();
-                continue;
-            }
+            if (statement.IsConfirmed(first, last)) answer = last;
         }
-        statement = rules.GetUnknown(refusal ? ForgetTexts(statement.Kinds) : statement.Kinds);
-        const auto refused = statement.DeclaredTypes;
-        const auto sure = DeclareInSums(describer, statement, refusal.has_value());
-        if (statement.DeclaredTypes != refused) refusal.reset();  // that was about other types
+        if (!answer) {
+            statement = rules.GetUnknown(kinds);
+            if (!refusal) answer = DeclareInSums(describer, statement, false);
+        }
         finders.emplace_back(describer, rules, statement);
-        if (statements.size() == 1 && sure && !finders.back().Accept(*sure)) return describer.GoOnWith(*sure, {});
+        if (answer && !finders.back().Accept(*answer)) finders.pop_back();
     }
     while (!finders.empty()) {
-        std::vector<ParameterTypes> types;
-        for (const auto& finder : finders) types.push_back(finder.GetTypes());
-        describer.Use(*statements.front());
-        const auto all = types.size() > 1 && haveOneText() ? describer.TryDescribing(types) : std::vector<StatementDescription>();
+        std::vector<TypedText> texts;
+        for (const auto& finder : finders) texts.push_back(finder.GetText());
+        const auto all = texts.size() > 1 ? describer.TryDescribing(texts) : std::vector<StatementDescription>();
         auto next = all.begin();
         finders.remove_if(
             [&](auto& finder) { return !finder.Accept(all.empty() ? finder.Settle(std::exchange(refusal, {})) : *next++); });

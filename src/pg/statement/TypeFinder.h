@@ -1,7 +1,6 @@
 #pragma once
 
 #include <optional>
-#include <span>
 
 #include "pg/session/KnownStatements.h"
 #include "pg/values/PgError.h"
@@ -17,5 +16,5 @@ class TextDescriber;
 // rules. When the text refuses a type, the value that is likely to be meant goes on to its next one, and if the error stays the
 // same, another value does: from the inferred type to its own, from a float8 to a numeric, and at last to oidUnknown, which
 // leaves it to the server. Where nothing helps, that raises what the server has said first about the place.
-void FindTypes(TextDescriber& describer, const StatementTypes& rules, std::span<const std::shared_ptr<KnownStatement>> statements,
+void FindTypes(TextDescriber& describer, const StatementTypes& rules, const KnownStatements::ByKinds& statements,
                std::optional<EPgError> refusal);
