@@ -29,36 +29,25 @@ constexpr std::array<std::uint8_t, TagSize> EncryptedDataTag{0xc5, 0x44, 0xe5, 0
                                                              0xb9, 0x4f, 0xe2, 0x79, 0x12, 0x70, 0x29, 0x01};
 constexpr std::uint32_t CheckWord = 0x56454e43;  // always the same; readers do not look at it
 
-std::unique_ptr<TSymmetricAlgorithm> NewCipher(TVkEncryptionAlgorithm algorithm) {
-    switch (algorithm) {
-        case eaTripleDES:
-            return std::make_unique<TCipher_3DES>();
-        case eaBlowfish:
-            return std::make_unique<TCipher_Blowfish>();
-        case eaCast128:
-            return std::make_unique<TCipher_Cast128>();
-        case eaRC4:
-            return std::make_unique<TCipher_RC4>();
-        default:
-            return std::make_unique<TCipher_Rijndael>();
-    }
-}
+template <class Cipher> std::unique_ptr<TSymmetricAlgorithm> NewCipher() { return std::make_unique<Cipher>(); }
+template <class Hash> Bytes GetHash(std::span<const std::byte> data) { return Hash().ComputeHash(data); }
 
-std::string_view WideBytes(const std::u16string& text) {
-    return {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)};
-}
+// Both in the order of their enumeration.
+struct Algorithm {
+    std::unique_ptr<TSymmetricAlgorithm> (*NewCipher)();
+    std::size_t KeySize;  // of a password
+};
+constexpr Algorithm algorithms[] = {{NewCipher<TCipher_3DES>, 24},     {NewCipher<TCipher_Blowfish>, 32},
+                                    {NewCipher<TCipher_Rijndael>, 16}, {NewCipher<TCipher_Rijndael>, 24},
+                                    {NewCipher<TCipher_Rijndael>, 32}, {NewCipher<TCipher_Cast128>, 16},
+                                    {NewCipher<TCipher_RC4>, 32}};
+constexpr Bytes (*hashes[])(std::span<const std::byte>) = {GetHash<THash_SHA1>, GetHash<THash_MD5>, GetHash<THash_SHA2_256>,
+                                                           GetHash<THash_SHA2_512>};
 
 bool IsBinary(TDataType type) { return type == dtBytes || type == dtVarBytes || type == dtHeapVarBytes || type == dtBlob; }
 
 bool HasTag(std::span<const std::byte> data) {
     return data.size() >= TagSize && std::ranges::equal(AsNumbers(data.first(TagSize)), EncryptedDataTag);
-}
-
-// The digits of a wide text are ASCII too.
-std::string NarrowDigits(std::string_view wide) {
-    std::string digits;
-    for (std::size_t i = 0; i < wide.size(); i += sizeof(char16_t)) digits += wide[i];
-    return digits;
 }
 
 Bytes BytesOfHex(std::string_view digits) {
@@ -84,61 +73,43 @@ void TVkEncryptor::SetEncryptionAlgorithm(TVkEncryptionAlgorithm algorithm) {
 
 void TVkEncryptor::SetPassword(std::string_view password) {
     key_.clear();
-    keyMaterial_.clear();
-    cipher_.reset();
     if (!password.empty()) {
         // No cipher here takes a longer key than the two digests give.
         std::u16string wide = DecodeUtf8(password);
-        keyMaterial_.resize(THash_SHA1().HashSize() + THash_MD5().HashSize());
-        const std::span<std::byte> material(keyMaterial_);
-        THash_SHA1().ComputeHash(AsBytes(WideBytes(wide)), material.first(THash_SHA1().HashSize()));
-        THash_MD5().ComputeHash(AsBytes(WideBytes(wide)), material.subspan(THash_SHA1().HashSize()));
-        Wipe(std::as_writable_bytes(std::span(wide)));
+        const auto units = std::as_writable_bytes(std::span(wide));
+        THash_SHA1 sha1;
+        THash_MD5 md5;
+        key_.resize(sha1.HashSize() + md5.HashSize());
+        sha1.ComputeHash(units, std::span(key_).first(sha1.HashSize()));
+        md5.ComputeHash(units, std::span(key_).last(md5.HashSize()));
+        Wipe(units);
     }
+    isPassword_ = true;
+    cipher_.reset();
     PrepareCipher();
 }
 
 void TVkEncryptor::SetKey(std::span<const std::byte> key) {
     key_.assign(key.begin(), key.end());
-    keyMaterial_.clear();
+    isPassword_ = false;
     cipher_.reset();
     PrepareCipher();
 }
 
-std::size_t TVkEncryptor::GetKeySize() const {
-    constexpr std::size_t maxSize = 32;
-    if (algorithm_ == eaAES128) return 16;
-    if (algorithm_ == eaAES192) return 24;
-    return std::min(cipher_->Info().MaxKey, maxSize);
-}
-
 TSymmetricAlgorithm& TVkEncryptor::PrepareCipher() {
-    // A stream cipher must not go on where the last value ended.
-    if (cipher_ && !cipher_->Info().IsStream) return *cipher_;
-    if (key_.empty() && keyMaterial_.empty()) throw Exception("Key is invalid. Set Key or Password first");
-    auto cipher = NewCipher(algorithm_);
-    cipher_.swap(cipher);
-    try {
-        cipher_->SetKey(key_.empty() ? std::span<const std::byte>(keyMaterial_).first(GetKeySize()) : key_);
-    } catch (...) {
-        cipher_.reset();
-        throw;
+    if (!cipher_) {
+        if (key_.empty()) throw Exception("Key is invalid. Set Key or Password first");
+        const auto& algorithm = algorithms[static_cast<std::size_t>(algorithm_)];
+        auto cipher = algorithm.NewCipher();
+        cipher->SetKey(std::span(key_).first(isPassword_ ? algorithm.KeySize : key_.size()));
+        cipher_ = std::move(cipher);
     }
+    cipher_->Reset();  // a stream cipher must not go on where the last value ended
     return *cipher_;
 }
 
 Bytes TVkEncryptor::GetDigest(std::span<const std::byte> data) const {
-    if (DataHeader != ehTagAndHash) return {};
-    switch (HashAlgorithm) {
-        case haMD5:
-            return THash_MD5().ComputeHash(data);
-        case haSHA2_256:
-            return THash_SHA2_256().ComputeHash(data);
-        case haSHA2_512:
-            return THash_SHA2_512().ComputeHash(data);
-        default:
-            return THash_SHA1().ComputeHash(data);
-    }
+    return DataHeader == ehTagAndHash ? hashes[static_cast<std::size_t>(HashAlgorithm)](data) : Bytes();
 }
 
 // Encrypting
@@ -181,7 +152,7 @@ TVkEncryptor::Decrypted TVkEncryptor::DecryptValue(std::string_view stored, TDat
     CheckCanEncrypt(type);
     Bytes data;
     if (IsTextType(type)) {
-        data = BytesOfHex(IsWideText(type) ? NarrowDigits(stored) : stored);
+        data = BytesOfHex(IsWideText(type) ? EncodeUtf8(WideTextOf(stored)) : stored);
     } else {
         data = ToBytes(AsBytes(stored));
     }
@@ -229,7 +200,7 @@ TVkEncryptor::Decrypted TVkEncryptor::DecryptStored(Bytes data, bool mayBePadded
 std::string EncodePasswordText(std::string_view password) {
     std::u16string wide = DecodeUtf8(password);
     for (auto& unit : wide) unit = static_cast<char16_t>(~unit);
-    return BytesToHex(AsBytes(WideBytes(wide)), true);
+    return BytesToHex(std::as_bytes(std::span(wide)), true);
 }
 
 std::string DecodePasswordText(std::string_view text) {
