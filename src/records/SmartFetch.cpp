@@ -72,7 +72,7 @@ void TSmartFetch::InternalOpen() {
     reader_ = query_->NewReader();
     reader_->OnCheckCancel = [this] { return isCanceled_ = query_->OnCheckCancel && query_->OnCheckCancel(); };
     subquery_.emplace(ReadQuery(*query_, info_));
-    const auto restore = [this] { subquery_->With(subquery_->GetText()).SetTo(query_->GetCommand()); };
+    const auto restore = [this] { subquery_->GetQuery().SetTo(query_->GetCommand()); };
     {
         const OnFailure undo(restore);
         subquery_->SelectNothing().SetTo(query_->GetCommand());
@@ -81,7 +81,7 @@ void TSmartFetch::InternalOpen() {
     restore();
     storage_ = query_->GetStorage();  // which has the fields, and will have the records
     all_ = GetColumns(Fields());
-    keyFields_ = FindUpdatingTable(*query_, subquery_->GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
+    keyFields_ = FindUpdatingTable(*query_, subquery_->GetQuery().Text, info_, {{}, KeyFields, {}}).QueryKeyFields;
     const auto isKnown = [this](const auto* field) { return !field->Encryption && query_->HasExactValue(*field); };
     if (keyFields_.empty() || !std::ranges::all_of(keyFields_, isKnown)) throw ESmartFetchError("Key fields not found");
 
@@ -307,7 +307,7 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     }
     std::string prefix = "K";
     const auto isTaken = [&](const auto& param) { return EqualsNoCase(param.Name.substr(0, prefix.size()), prefix); };
-    while (std::ranges::any_of(subquery_->GetParams(), isTaken)) prefix += "K";
+    while (std::ranges::any_of(subquery_->GetQuery().Params, isTaken)) prefix += "K";
     const auto& field = *keyFields_.front();
     const auto column = TSubquery::GetColumnName(field);
     std::vector<std::string> markers;
