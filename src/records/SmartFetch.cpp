@@ -65,10 +65,7 @@ void TSmartFetch::CheckFields(const TFieldList& fields) const {
 
 void TSmartFetch::InternalOpen() {
     InternalClose();  // what a failed attempt has left
-    const OnFailure tell([this] {
-        if (query_->OnAfterFetch) query_->OnAfterFetch();
-        if (query_->OnAfterOpen) query_->OnAfterOpen(false);
-    });
+    const OnFailure tell([this] { query_->TellOpened(*this, false); });
     reader_ = query_->NewReader();
     reader_->OnCheckCancel = [this] { return isCanceled_ = query_->OnCheckCancel && query_->OnCheckCancel(); };
     subquery_.emplace(ReadQuery(*query_, info_));
@@ -95,9 +92,7 @@ void TSmartFetch::InternalOpen() {
 
 void TSmartFetch::AfterOpen() {
     TMemData::AfterOpen();
-    const std::weak_ptr<RecordStorage> records = storage_;
-    if (query_->OnAfterFetch) query_->OnAfterFetch();
-    if (query_->OnAfterOpen && active_ && records.lock() == storage_) query_->OnAfterOpen(true);
+    query_->TellOpened(*this, true);
 }
 
 void TSmartFetch::ReadKeys() {

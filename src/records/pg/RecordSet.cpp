@@ -155,8 +155,7 @@ void TPgSQLRecordSet::Run(int iterations) {
     rowsAffected_ = 0;
     breakFetch_ = false;
     const OnFailure tell([this] {
-        TellFetched();
-        if (OnAfterOpen && tellsReading_) OnAfterOpen(false);
+        if (tellsReading_) TellOpened(*this, false);
     });
     const TPgSQLTransaction::Statement statement(command_.GetConnection().GetInternalTransaction());
     const OnFailure undo([this] { InitData(); });
@@ -179,9 +178,7 @@ void TPgSQLRecordSet::Run(int iterations) {
 
 void TPgSQLRecordSet::AfterOpen() {
     if (OnCalcFields) TVkRecordSet::AfterOpen();
-    const std::weak_ptr<RecordStorage> records = storage_;
-    TellFetched();
-    if (OnAfterOpen && tellsReading_ && active_ && records.lock() == storage_) OnAfterOpen(true);
+    if (tellsReading_) TellOpened(*this, true);
 }
 
 // A set whose records others read only describes them.
