@@ -77,7 +77,6 @@ void TSmartFetch::InternalOpen() {
     }
     restore();
     storage_ = query_->GetStorage();  // which has the fields, and will have the records
-    all_ = GetColumns(Fields());
     keyFields_ = FindUpdatingTable(*query_, subquery_->GetQuery().Text, info_, {{}, KeyFields, {}}).QueryKeyFields;
     const auto isKnown = [this](const auto* field) { return !field->Encryption && query_->HasExactValue(*field); };
     if (keyFields_.empty() || !std::ranges::all_of(keyFields_, isKnown)) throw ESmartFetchError("Key fields not found");
@@ -100,11 +99,6 @@ void TSmartFetch::ReadKeys() {
     Run(own.empty() ? subquery_->Select(Fields(), firstFields_) : subquery_->With(own));
     if (!own.empty()) FindFirstFields();
     CheckFields(firstFields_);
-    for (const auto& field : Fields()) {
-        const auto* column = field.get();
-        while (column->ParentField) column = column->ParentField;
-        isFirst_.push_back(Contains(firstFields_, *column));
-    }
     // Members follow their field, here and there.
     std::vector<int> places;
     std::size_t next = 0;
@@ -139,8 +133,8 @@ void TSmartFetch::InitData() {
 }
 
 void TSmartFetch::InternalClose() {
-    for (auto* fields : {&all_, &keyFields_, &firstFields_}) fields->clear();
-    isFirst_.clear();
+    keyFields_.clear();
+    firstFields_.clear();
     items_.clear();
     indexes_.clear();
     states_.clear();
@@ -244,19 +238,20 @@ void TSmartFetch::ReadGroup(std::size_t index) {
 
 void TSmartFetch::FetchGroup(std::size_t index) {
     const auto records = storage_;
+    const auto columns = GetColumns(Fields());
     auto group = GetGroup(index);
     std::ranges::sort(group, [this](auto a, auto b) { return CompareKeys(*items_[a], *items_[b]) < 0; });
     const auto maxSize = keyFields_.size() > 1 ? MaxConditions : MaxListed;
     for (std::size_t start = 0; start < group.size(); start += maxSize) {
         const auto end = std::min(start + maxSize, group.size());
         std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start), group.begin() + static_cast<std::ptrdiff_t>(end));
-        auto sql = subquery_->Select(Fields(), all_);
+        auto sql = subquery_->Select(Fields(), columns);
         sql.Text += "\nWHERE " + GetCondition(sql, part);
         Run(sql);
         if (storage_ != records) throw ESmartFetchError("Record is not found");
         if (isCanceled_) throw ESmartFetchError("Query opening was canceled during data fetching");
         std::erase_if(part, [this](auto i) { return !items_[i]; });  // deleted meanwhile
-        CheckFields(all_);
+        CheckFields(columns);
         TakeRows(part);
         reader_->Close();
     }
@@ -364,16 +359,10 @@ void TSmartFetch::Release(std::size_t liveCount, std::size_t sourceCount) {
 
 // Removes records that the server has deleted. A current one stays until another is current: moves and changes start from it.
 void TSmartFetch::BeforeMove() {
-    std::vector<std::size_t> kept;
     for (const auto index : std::exchange(gone_, {})) {
         if (!items_[index]) continue;
-        if (IsCurrentSomewhere(*items_[index])) {
-            kept.push_back(index);
-        } else {
-            RemoveRecord(*items_[index]);
-        }
+        IsCurrentSomewhere(*items_[index]) ? gone_.push_back(index) : RemoveRecord(*items_[index]);
     }
-    gone_.insert(gone_.end(), kept.begin(), kept.end());
 }
 
 void TSmartFetch::RecordRemoved(const Item& record) {
