@@ -70,24 +70,22 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
 
 // Records differ in the columns of a unique index. Where some of these are numbered, the numbers do it, as in a key: an invoice
 // is copied within its shop. Where the whole key stands among them, it does.
-void SetUnique(PgColumnInfos& columns, const std::vector<std::size_t>& indexed) {
-    const auto isNumbered = [&](std::size_t column) { return columns[column].IsNumbered(); };
-    const auto isKey = [&](std::size_t column) { return columns[column].IsKey; };
-    const auto isOfKey = [&](const auto& column) { return column.IsKey && column.TableOID == columns[indexed.front()].TableOID; };
+void SetUnique(const PgColumnInfos& columns, const std::vector<PgColumnInfo*>& indexed) {
+    const auto isOfKey = [&](const auto& column) { return column.IsKey && column.TableOID == indexed.front()->TableOID; };
     const auto keySize = std::ranges::count_if(columns, isOfKey);
-    const bool hasKey = keySize > 0 && std::ranges::count_if(indexed, isKey) == keySize;
+    const bool hasKey = keySize > 0 && std::ranges::count(indexed, true, &PgColumnInfo::IsKey) == keySize;
     if (hasKey && std::ssize(indexed) > keySize) return;
-    const bool hasNumbers = std::ranges::any_of(indexed, isNumbered);
-    for (const auto column : indexed) columns[column].IsUnique |= !hasNumbers || isNumbered(column);
+    const bool hasNumbers = std::ranges::any_of(indexed, &PgColumnInfo::IsNumbered);
+    for (auto* column : indexed) column->IsUnique |= !hasNumbers || column->IsNumbered();
 }
 
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
-    PgColumnInfos columns;
-    std::map<std::string_view, std::vector<std::size_t>> indexes;  // the unique ones, with their columns
     const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 18);
+    PgColumnInfos columns(static_cast<std::size_t>(rows.RowCount()));
+    std::map<std::string_view, std::vector<PgColumnInfo*>> indexes;  // the unique ones, with their columns
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
-        auto& column = columns.emplace_back();
+        auto& column = columns[static_cast<std::size_t>(row)];
         column.TableOID = ToOid(value(0));
         column.Column = TryParseDecimal<std::int16_t>(value(1)).value_or(0);
         column.Name = value(2);
@@ -106,7 +104,7 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         column.HasRules = value(15) == "t";
         column.HasOwnDefaults = value(16) == "t";
         for (const auto index : SplitText(rows.GetValue(17, row), "{,}")) {
-            if (!index.empty()) indexes[index].push_back(columns.size() - 1);
+            if (!index.empty()) indexes[index].push_back(&column);
         }
         column.ChangesInserts = (events & 4) != 0 || column.HasRules;
         column.ChangesUpdates = (events & 16) != 0 || column.HasRules;
