@@ -40,7 +40,7 @@ TFieldList FindColumns(const TFieldList& fields, std::string_view names, const T
 }
 
 void SetFoundBy(TUpdatingTable& table, const TFieldOrigins& origins, bool hasUniqueKeys) {
-    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.Finds == TFieldComparison::Same; };
+    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.IsPossible; };
     const bool isGiven = !table.KeyFields.empty() && !origins[*table.KeyFields.front()].IsKey;
     table.FindsOneOnly = !table.KeyFields.empty() && hasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
     table.FoundBy = table.FindsOneOnly || isGiven ? table.KeyFields : table.Fields;
@@ -104,9 +104,7 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
         table.IsOnly = origin.IsOnly;
         hasUniqueKeys = !origin.RepeatsKeys;
         table.MayLackRecords = origin.MayLackRecords;
-        table.ChangesInserts = origin.ChangesInserts;
-        table.ChangesUpdates = origin.ChangesUpdates;
-        table.HasRules = origin.HasRules;
+        static_cast<TTableRules&>(table) = origin;
         table.LacksKey = origin.MayHideValues;
     }
 

@@ -63,7 +63,7 @@ std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field
 bool TSQLGenerator::IsCompared(const TFieldDesc& field) const {
     const auto& origin = records_.DescribeFieldOrigins()[field];
     const bool isExact = origin.Table >= 0 || records_.HasExactValue(field);
-    return !field.Encryption && isExact && origin.Comparison.Finds != TFieldComparison::No;
+    return !field.Encryption && isExact && origin.Comparison.IsPossible;
 }
 
 // What holds for a record with the same values, as far as they can be compared.

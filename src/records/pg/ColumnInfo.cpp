@@ -115,6 +115,14 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
 
 }  // namespace
 
+const PgColumnInfo* FindColumn(const PgColumnInfos& columns, const TPgSQLFieldDesc& field) {
+    const auto isColumn = [&](const auto& column) {
+        return column.TableOID == field.TableOID && column.Column == field.TableColumn;
+    };
+    const auto found = std::ranges::find_if(columns, isColumn);
+    return found == columns.end() ? nullptr : &*found;
+}
+
 PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::uint32_t>& tables) {
     if (tables.empty()) return {};
     std::string conditions;

@@ -10,13 +10,6 @@
 
 namespace {
 
-const PgColumnInfo* FindColumn(const PgColumnInfos& columns, const TPgSQLFieldDesc& field) {
-    const auto found = std::ranges::find_if(columns, [&](const PgColumnInfo& column) {
-        return column.TableOID == field.TableOID && column.Column == field.TableColumn;
-    });
-    return found == columns.end() ? nullptr : &*found;
-}
-
 // Says for each field which item of the FROM clause it comes from, as far as the select list tells.
 class SelectList {
 public:
@@ -165,9 +158,7 @@ private:
         table.Schema = column->Schema;
         table.Name = column->Table;
         table.RepeatsKeys = column->IsInherited && !table.IsOnly;
-        table.ChangesInserts = column->ChangesInserts;
-        table.ChangesUpdates = column->ChangesUpdates;
-        table.HasRules = column->HasRules;
+        static_cast<TTableRules&>(table) = *column;
     }
 
     int FindOrAdd(const PgColumnInfo& column) {
@@ -220,7 +211,7 @@ TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& 
     const auto type = types.GetWireType(field.TypeOID);
     const auto family = FamilyOf(field.DataType);
     // Of these something is not shown: milliseconds, the reference system of a geometry.
-    if (field.DataType == dtDateTime || family == PgFamily::Geometry) return {TFieldComparison::No};
+    if (field.DataType == dtDateTime || family == PgFamily::Geometry) return {.IsPossible = false};
     const auto* known = FindBuiltInType(field.TypeOID);
     const bool isShape = (type >= oidPoint && type <= oidLine) || type == oidCircle;
     const bool hasOrder = known && !isShape && type != oidJson && type != oidXml && type != oidRefCursor;
@@ -296,15 +287,8 @@ TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigi
         if (!info) continue;
         SetAttributes(*column, *info);
         const int table = finder.Find(*column, *info);
-        origins[*field] = {table,
-                           info->IsKey && table >= 0,
-                           false,
-                           info->IsNotNull,
-                           info->IsUnique,
-                           info->IsComputed,
-                           info->DefaultExpression,
-                           info->HasOwnDefaults,
-                           GetComparison(connection.GetTypes(), column->Stored(), *info)};
+        origins[*field] = {*info, table, false, GetComparison(connection.GetTypes(), column->Stored(), *info)};
+        origins[*field].IsKey &= table >= 0;
     }
     origins.Tables = std::move(finder.Tables);
     DropPartialKeys(origins, fields, columns);

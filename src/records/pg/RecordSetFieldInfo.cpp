@@ -29,18 +29,14 @@ void TPgSQLRecordSet::CheckDatabase() const {
 
 // A field is encrypted under an alias, too. Only the catalog knows the name of its column.
 void TPgSQLRecordSet::FindEncryptedFields() {
-    const auto tables = GetTables(Fields());
-    const auto columns = tables.empty() ? PgColumnInfos() : ReadColumnInfos(command_.GetConnection(), tables);
+    const auto columns = ReadColumnInfos(command_.GetConnection(), GetTables(Fields()));
     for (const auto& field : Fields()) {
         const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(field.get());
         if (!column || field->ParentField) continue;
-        const auto isColumn = [column](const PgColumnInfo& info) {
-            return info.TableOID == column->TableOID && info.Column == column->TableColumn;
-        };
-        const auto info = std::ranges::find_if(columns, isColumn);
+        const auto* info = FindColumn(columns, *column);
         const auto& names = *FieldEncryption;
-        const bool isListed = names.IsListed(field->Name) || names.IsListed(field->ActualName) ||
-                              (info != columns.end() && names.IsListed(info->Name));
+        const bool isListed =
+            names.IsListed(field->Name) || names.IsListed(field->ActualName) || (info && names.IsListed(info->Name));
         if (!isListed) continue;
         const auto* type = PgDBTypeInfos.FindTypeInfo(column->DatabaseType);
         CheckCanEncrypt(field->Stored().DataType, type ? type->Name : std::string_view());
