@@ -24,14 +24,18 @@ int FindTable(const std::vector<TTableOrigin>& tables, const std::string& name) 
     return static_cast<int>(found - tables.begin());
 }
 
-bool IsSameColumn(const TFieldDesc* a, const TFieldDesc& b) { return a->ActualName == b.ActualName; }
+// Those of a list such as "id; code", as the catalog has them.
+std::vector<std::string> ParseNames(std::string_view names, const TSQLInfo& info) {
+    std::vector<std::string> list;
+    while (!names.empty()) list.push_back(info.NormalizeName(Trim(FetchName(names, ';')), false, true));
+    std::erase(list, "");
+    return list;
+}
 
 // The fields of some columns of the table; empty when one is missing.
 TFieldList FindColumns(const TFieldList& fields, std::string_view names, const TSQLInfo& info) {
     TFieldList found;
-    while (!names.empty()) {
-        const auto name = info.NormalizeName(Trim(FetchName(names, ';')), false, true);
-        if (name.empty()) continue;
+    for (const auto& name : ParseNames(names, info)) {
         const auto field = std::ranges::find(fields, name, &TFieldDesc::ActualName);
         if (field == fields.end()) return {};
         found.push_back(*field);
@@ -82,10 +86,7 @@ const TFieldDesc* TUpdatingTable::FindColumn(const TFieldDesc& field) const {
 
 TFieldList ParseFieldNames(const TFieldDescs& fields, std::string_view names, const TSQLInfo& info) {
     TFieldList list;
-    while (!names.empty()) {
-        const auto name = Trim(FetchName(names, ';'));
-        if (!name.empty()) list.push_back(&fields.FieldByName(info.NormalizeName(name, false, true)));
-    }
+    for (const auto& name : ParseNames(names, info)) list.push_back(&fields.FieldByName(name));
     return list;
 }
 
@@ -117,8 +118,7 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
             tablesWithKey.insert(origin.Table);
         }
         if (origin.Table != index || table.Name.empty()) continue;
-        const auto isSame = [&](const auto* other) { return IsSameColumn(other, *field); };
-        if (std::ranges::any_of(table.Fields, isSame)) {
+        if (std::ranges::find(table.Fields, field->ActualName, &TFieldDesc::ActualName) != table.Fields.end()) {
             table.Copies.push_back(field.get());
             continue;
         }
