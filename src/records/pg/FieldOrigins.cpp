@@ -213,12 +213,10 @@ TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& 
     // Of these something is not shown: milliseconds, the reference system of a geometry.
     if (field.DataType == dtDateTime || family == PgFamily::Geometry) return {.IsPossible = false};
     const auto* known = FindBuiltInType(field.TypeOID);
-    const bool isShape = (type >= oidPoint && type <= oidLine) || type == oidCircle;
-    const bool hasOrder = known && !isShape && type != oidJson && type != oidXml && type != oidRefCursor;
     const bool findsOthers = type == oidInterval && !column.IsKey;  // 30 days are a month
     TFieldComparison comparison{.Equals = EqualsOf(column.EqualsIn)};
     if (column.HasArrays) comparison.ListType = column.Type + "[]";
-    if (hasOrder && !findsOthers) return comparison;
+    if (known && HasExactEquals(type) && !findsOthers) return comparison;
     comparison.ValueType = column.Type;
     if (column.IsKey) return comparison;
     // Others may have no "=", or one that finds several values. But a key has one that finds its own.
@@ -245,6 +243,11 @@ void DropPartialKeys(TFieldOrigins& origins, const TFieldDescs& fields, const Pg
 }
 
 }  // namespace
+
+bool HasExactEquals(std::uint32_t typeOid) {
+    const bool isShape = (typeOid >= oidPoint && typeOid <= oidLine) || typeOid == oidCircle;
+    return !isShape && typeOid != oidJson && typeOid != oidXml && typeOid != oidRefCursor;
+}
 
 std::set<std::uint32_t> GetTables(const TFieldDescs& fields) {
     std::set<std::uint32_t> tables;

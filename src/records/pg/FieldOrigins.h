@@ -31,5 +31,8 @@ struct PgRecordOrigin final : RecordOrigin {
 TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigin& origin, const TFieldDescs& fields,
                                PgColumnInfos columns);
 
+// Whether "=" holds for equal values of the type alone. Shapes are compared by their area, if at all, and documents not at all.
+bool HasExactEquals(std::uint32_t typeOid);
+
 // The tables that the server has named.
 std::set<std::uint32_t> GetTables(const TFieldDescs& fields);
