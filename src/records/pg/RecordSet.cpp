@@ -361,26 +361,19 @@ void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
     if (UniDirectional) largeObjects_.clear();
     auto& connection = command_.GetConnection();
     auto& transaction = connection.GetInternalTransaction();
-    bool isOwnTransaction = false;
-    const OnFailure undo([&] {
-        if (isOwnTransaction) transaction.Rollback();
-    });
+    const TPgSQLTransaction::Statement reading(transaction, true);
     for (const auto& field : Fields()) {
         if (field->DataType != dtPgLargeObject) continue;
         for (auto i = first; i < storage_->Items.size(); ++i) {
             const auto& cell = storage_->Items[i]->Cells()[field->FieldNo - 1];
             const auto oid = static_cast<std::uint32_t>(cell.Integer);
             if (cell.IsNull || oid == 0 || largeObjects_.contains(oid)) continue;
-            if (!transaction.GetInTransaction() && connection.AutoCommit) {
-                transaction.StartTransaction();
-                isOwnTransaction = true;
-            }
             const auto object = New<TPgSQLLargeObject>(connection, oid);
             object->ReadBlob();
             largeObjects_[oid] = object;
         }
     }
-    if (isOwnTransaction) transaction.Commit();
+    if (reading.HasBegun() && connection.AutoCommit) transaction.Commit();
     if (!asker_) return;
     for (const auto& [oid, object] : largeObjects_) asker_->largeObjects_[oid] = object;
 }
