@@ -87,9 +87,9 @@ void TPgSQLRecordSet::InitData() {
 
 namespace {
 
-bool IsSameColumn(const TFieldDesc& kept, const TFieldDesc& field) {
-    const auto* a = dynamic_cast<const TPgSQLFieldDesc*>(&kept);
-    const auto* b = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+bool IsSameColumn(const std::shared_ptr<TFieldDesc>& kept, const std::shared_ptr<TFieldDesc>& field) {
+    const auto* a = dynamic_cast<const TPgSQLFieldDesc*>(kept.get());
+    const auto* b = dynamic_cast<const TPgSQLFieldDesc*>(field.get());
     return a && b && a->TypeOID == b->TypeOID && a->TypeModifier == b->TypeModifier && a->TableOID == b->TableOID &&
            a->TableColumn == b->TableColumn && a->Name.starts_with(b->Name);
 }
@@ -101,12 +101,9 @@ void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
     std::vector<std::shared_ptr<TFieldDesc>> kept;  // without the members of rows, which come later
     std::ranges::copy_if(keptFields_, std::back_inserter(kept), [](const auto& field) { return !field->ParentField; });
     const auto count = fields.Count();
-    bool areKept = count > 0 && std::ssize(kept) >= count;
-    for (int i = 0; i < std::ssize(kept) && areKept; ++i) {
-        const auto& field = *kept[static_cast<std::size_t>(i)];
-        areKept = i < count ? IsSameColumn(field, fields[i]) : !field.IsColumn();
-    }
-    if (areKept) {
+    const auto [others, missing] = std::ranges::mismatch(kept, fields, IsSameColumn);
+    const auto isColumn = [](const auto& field) { return field->IsColumn(); };
+    if (count > 0 && missing == fields.end() && std::none_of(others, kept.end(), isColumn)) {
         for (int i = 0; i < count; ++i) {
             static_cast<TPgSQLFieldDesc&>(*kept[static_cast<std::size_t>(i)]).TextFormat =
                 static_cast<TPgSQLFieldDesc&>(fields[i]).TextFormat;
@@ -333,12 +330,10 @@ void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
         command_.AutoCreateParams.Restore(createsParams);
         command_.SetsOutputs = setsOutputs;
     };
-    try {
+    {
+        const OnFailure undo(restore);
         command_.SetCursor(name);
         Run(1);
-    } catch (...) {
-        restore();
-        throw;
     }
     restore();
 }
