@@ -6,6 +6,7 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
+#include "runtime/OnFailure.h"
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
 
@@ -147,24 +148,17 @@ PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::vector<st
     return conditions.empty() ? PgColumnInfos() : Read(connection, conditions);
 }
 
-bool TPgExtFieldsInfoThread::Request(std::set<std::uint32_t> tables) {
-    if (answer_.valid()) return false;
-    auto answer = std::make_shared<std::promise<PgColumnInfos>>();
-    answer_ = answer->get_future();
-    worker_.emplace([answer, other = connection_.GetSecond(), tables = std::move(tables)](std::stop_token) mutable {
-        const auto session = std::move(other);  // free for others as soon as this is done
-        try {
+void TPgExtFieldsInfoThread::Request(std::set<std::uint32_t> tables) {
+    if (answer_.valid()) return;
+    const auto question = std::make_shared<std::packaged_task<PgColumnInfos()>>(
+        [other = connection_.GetSecond(), tables = std::move(tables)]() mutable {
+            const auto session = std::move(other);  // free for others as soon as this is done
+            const OnFailure close([&] { session->Disconnect(); });
             session->Connect();
-            answer->set_value(ReadColumnInfos(*session, tables));
-        } catch (...) {
-            session->Disconnect();
-            answer->set_exception(std::current_exception());
-        }
-    });
-    return true;
+            return ReadColumnInfos(*session, tables);
+        });
+    answer_ = question->get_future();
+    worker_.emplace([question](std::stop_token) { (*question)(); });
 }
 
-PgColumnInfos TPgExtFieldsInfoThread::Take() {
-    if (!answer_.valid()) return {};
-    return answer_.get();
-}
+PgColumnInfos TPgExtFieldsInfoThread::Take() { return answer_.valid() ? answer_.get() : PgColumnInfos(); }

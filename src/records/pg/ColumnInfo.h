@@ -42,7 +42,7 @@ class TPgExtFieldsInfoThread {
 public:
     explicit TPgExtFieldsInfoThread(TPgSQLConnection& connection) : connection_(connection) {}
 
-    bool Request(std::set<std::uint32_t> tables);  // false while an answer waits to be taken
+    void Request(std::set<std::uint32_t> tables);  // does nothing while an answer waits to be taken
     // Waits for the answer. Raises what made the query fail; without a request there are no columns.
     PgColumnInfos Take();
     void Drop() { answer_ = {}; }  // nobody wants the answer any more
