@@ -11,7 +11,7 @@
 #include "pg/statement/OutputParams.h"
 #include "pg/statement/StatementRun.h"
 #include "records/FieldEncryption.h"
-#include "records/pg/ColumnInfo.h"
+#include "records/pg/FieldOrigins.h"
 #include "records/pg/SideReading.h"
 #include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
@@ -170,7 +170,8 @@ void TPgSQLRecordSet::Run(int iterations) {
         FieldEncryption->Decrypt(*storage_, 0);
     }
     if (FetchLargeObjects) ReadLargeObjects(0);
-    if (returnsRows_) SharedOf(*storage_).Origin = MakeOrigin(command_.GetUserSQL(), shownZoneOffset);
+    if (!returnsRows_) return;
+    SharedOf(*storage_).Origin = std::make_shared<PgRecordOrigin>(command_, command_.GetUserSQL(), shownZoneOffset);
 }
 
 void TPgSQLRecordSet::AfterOpen() {

@@ -120,7 +120,6 @@ private:
     void CountReturned(std::size_t rows);
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
-    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query, std::int32_t shownZoneOffset) const;
     const PgRecordOrigin* GetOrigin() const;  // nullptr when there is no result
     CodecSettings GetSettings() const;        // those of the connection, and what the values were read with
     void CheckDatabase() const;               // raises when the connection is in another one than the records are from

@@ -5,11 +5,6 @@
 #include "records/pg/FieldOrigins.h"
 #include "records/pg/RecordSet.h"
 
-std::shared_ptr<RecordOrigin> TPgSQLRecordSet::MakeOrigin(std::string_view query, std::int32_t shownZoneOffset) const {
-    return std::make_shared<PgRecordOrigin>(std::string(query), command_.GetParsedSQL()->HasEscapes, shownZoneOffset,
-                                            command_.GetConnection());
-}
-
 const PgRecordOrigin* TPgSQLRecordSet::GetOrigin() const {
     return static_cast<const PgRecordOrigin*>(SharedOf(*storage_).Origin.get());
 }
@@ -57,7 +52,8 @@ const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view quer
     const auto records = storage_;
     auto& known = SharedOf(*records).Origin;
     if (!known || !query.empty()) {
-        known = MakeOrigin(query.empty() ? command_.GetUserSQL() : query, GetSettings().ShownZoneOffset);
+        if (query.empty()) query = command_.GetUserSQL();
+        known = std::make_shared<PgRecordOrigin>(command_, query, GetSettings().ShownZoneOffset);
     }
     auto& origin = static_cast<PgRecordOrigin&>(*known);
     if (origin.Fields) return *origin.Fields;
