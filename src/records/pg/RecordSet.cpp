@@ -40,20 +40,6 @@ std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::NewReader() {
     return reader;
 }
 
-std::unique_ptr<RecordReader> TPgSQLRecordSet::NewRowReader(std::shared_ptr<RecordStorage>& records) {
-    auto options = FieldOptions;
-    options.TrimFixedChar &= TrimFixedChar;
-    auto reader =
-        std::make_unique<RecordReader>(command_.GetConnection(), options, records, asker_ ? asker_->breakFetch_ : breakFetch_);
-    // What is read for other records is shown as they are.
-    reader->ShownZoneOffset = (asker_ ? asker_->GetSettings() : command_.GetConnection().GetCodecSettings()).ShownZoneOffset;
-    reader->OnCheckCancel = OnCheckCancel;
-    reader->MapRules = &MapRules;
-    reader->FormerFields = &keptFields_;
-    reader->OnDescribed = [this](TFieldDescs& fields) { FieldsDescribed(fields); };
-    return reader;
-}
-
 // Preparing
 
 // The records of an open set stay: the fields are those of its next result.
@@ -63,7 +49,7 @@ void TPgSQLRecordSet::InternalPrepare() {
     const auto columns = command_.GetColumns();  // OnFieldDescsCreated may prepare another text
     if (!columns.empty()) {
         auto described = std::make_shared<RecordStorage>();
-        NewRowReader(described)->Describe(columns);
+        RecordReader(*this, described).Describe(columns);
         keptFields_.Share(described->Fields);
     }
     if (!active_) InitData();
@@ -156,7 +142,7 @@ void TPgSQLRecordSet::Run(int iterations) {
     });
     const TPgSQLTransaction::Statement statement(command_.GetConnection().GetInternalTransaction());
     const OnFailure undo([this] { InitData(); });
-    auto reader = NewRowReader(storage_);
+    auto reader = std::make_unique<RecordReader>(*this, storage_);
     const auto shownZoneOffset = reader->ShownZoneOffset;
     if (iterations == 1 && ReadsInBlocks()) {
         command_.TellExecuted([&] { RunInBlocks(std::move(reader)); });

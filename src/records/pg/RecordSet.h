@@ -80,6 +80,8 @@ public:
     void BreakFetch() override { breakFetch_ = true; }
 
 private:
+    friend class RecordReader;
+
     void InitData() override;
     void AfterOpen() override;
     void InternalPrepare() override;
@@ -104,7 +106,6 @@ private:
     Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
     std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value, bool noRounding) const;
-    std::unique_ptr<RecordReader> NewRowReader(std::shared_ptr<RecordStorage>& records);
     void FieldsDescribed(TFieldDescs& fields);
     struct AskerReads;
     void Run(int iterations);
