@@ -80,10 +80,4 @@ public:
     virtual Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const = 0;
     // Whether "column = value" holds for that value alone.
     virtual bool HasExactValue(const TFieldDesc& field) const = 0;
-
-protected:
-    void TellFetched() const {
-        if (OnAfterFetch && tellsReading_) OnAfterFetch();
-    }
-    bool tellsReading_ = true;
 };

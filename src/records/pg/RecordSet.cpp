@@ -12,6 +12,8 @@
 #include "pg/statement/StatementRun.h"
 #include "records/FieldEncryption.h"
 #include "records/pg/FieldOrigins.h"
+#include "records/pg/ReadStream.h"
+#include "records/pg/RecordReader.h"
 #include "records/pg/SideReading.h"
 #include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
@@ -64,7 +66,7 @@ void TPgSQLRecordSet::InternalUnPrepare() {
 
 void TPgSQLRecordSet::InitData() {
     if (!AutoDescribeFields && Fields().Count() > 0 && &GetOwner() == this) keptFields_.Share(Fields());
-    ClosePortal();  // its rows are for the present fields
+    blocks_.reset();  // its rows are for the present fields
     TVkRecordSet::InitData();
     largeObjects_.clear();
     const bool areWanted = command_.GetPrepared() || !AutoDescribeFields;
@@ -133,7 +135,7 @@ void TPgSQLRecordSet::Run(int iterations) {
     std::optional<AskerReads> asked;
     if (asker_) asked.emplace(*asker_);
     InitData();
-    if (extFieldsInfo_) extFieldsInfo_->Drop();
+    extFieldsInfo_.Drop();
     returnsRows_ = false;
     rowsAffected_ = 0;
     breakFetch_ = false;
@@ -165,6 +167,13 @@ void TPgSQLRecordSet::AfterOpen() {
     if (tellsReading_) TellOpened(*this, true);
 }
 
+// A result that is read in blocks.
+struct TPgSQLRecordSet::Blocks {
+    const std::shared_ptr<TPgSideReading> Side;  // where the rows come from, unless it is the connection itself
+    TPgSQLReadStream Stream;
+    const std::unique_ptr<RecordReader> Reader;
+};
+
 // A set whose records others read only describes them.
 bool TPgSQLRecordSet::ReadsInBlocks() const {
     return tellsReading_ && (!FetchAll || UniDirectional) && !command_.UsesSimpleProtocol();
@@ -180,8 +189,8 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     const bool inBlocks = !isHeld || protocol.HasOwnSession();
     if (inBlocks) options.Portal = protocol.NewName();
     const bool canStandBeside = inBlocks && isHeld && !hasTransaction && !WithHold;
-    const bool isCursor =
-        (canStandBeside && RunBeside(*reader, options.Portal)) || (inBlocks && isHeld && RunAsCursor(*reader, options.Portal));
+    auto side = canStandBeside ? RunBeside(*reader, options.Portal) : nullptr;
+    const bool isCursor = side || (inBlocks && isHeld && RunAsCursor(*reader, options.Portal));
     if (!isCursor) {
         if (inBlocks && hasTransaction) options.RowLimit = FetchRows;
         command_.Run(*reader, options);
@@ -192,11 +201,10 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     if (!reader->IsSuspended) {
         // An open portal would keep others from changing the table.
         if (inBlocks && !isCursor) protocol.ClosePortalLater(options.Portal);
-        side_ = nullptr;
         return;
     }
     CountReturned(storage_->Items.size());
-    auto& source = side_ ? side_->GetConnection() : connection;
+    auto& source = side ? side->GetConnection() : connection;
     // A session beside has the same types and writes money alike, but only this one has been asked about them.
     const auto getSettings = [&source, &connection, own = connection.GetCodecSettings()] {
         auto settings = source.GetCodecSettings();
@@ -206,11 +214,11 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
         settings.Money = own.Money;
         return settings;
     };
-    stream_ = std::make_shared<TPgSQLReadStream>(source.GetProtocol(), std::move(options.Portal), isCursor, getSettings);
-    if (reader->IsCanceled()) return ClosePortal();
+    const bool isCanceled = reader->IsCanceled();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
-    reader_ = std::move(reader);
-    StartReadAhead();
+    blocks_.reset(
+        new Blocks{std::move(side), {source.GetProtocol(), std::move(options.Portal), isCursor, getSettings}, std::move(reader)});
+    isCanceled ? blocks_.reset() : StartReadAhead();
 }
 
 // The server does not tell how many rows a statement has changed when their values are read in blocks.
@@ -249,9 +257,9 @@ void TPgSQLRecordSet::ReadFirstBlock(TPgSQLCommand& command, RowReader& reader, 
 }
 
 // The same on another session. When that fails, the query has done nothing, and runs once more where its errors belong.
-bool TPgSQLRecordSet::RunBeside(RowReader& reader, const std::string& name) {
+std::shared_ptr<TPgSideReading> TPgSQLRecordSet::RunBeside(RowReader& reader, const std::string& name) {
     auto side = TPgSideReading::Begin(command_);
-    if (!side) return false;
+    if (!side) return nullptr;
     TPgSQLCommand twin(side->GetConnection());
     twin.TakeSettings(command_);
     twin.AutoCreateParams = false;
@@ -263,15 +271,14 @@ bool TPgSQLRecordSet::RunBeside(RowReader& reader, const std::string& name) {
     try {
         CommandResult declared;
         twin.Run(declared, {.Cursor = name});
-        if (!side->SeesTheSame()) return false;
+        if (!side->SeesTheSame()) return nullptr;
         ReadFirstBlock(twin, reader, name);
     } catch (const EPgError& error) {
         if (error.ErrorCode == "57014" || deadline.Left() == 0) throw;  // cancelled, or late
         reader.Restart();
-        return false;
+        return nullptr;
     }
-    side_ = std::move(side);
-    return true;
+    return side;
 }
 
 namespace {
@@ -325,17 +332,11 @@ void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     restore();
 }
 
-void TPgSQLRecordSet::ClosePortal() {
-    stream_.reset();
-    reader_.reset();
-    side_.reset();
-}
-
 // Reading in blocks
 
 void TPgSQLRecordSet::StartReadAhead() {
     const int count = ReadAheadCount == 0 ? std::min(FetchRows, 50) : ReadAheadCount;
-    if (count > 0) stream_->StartReading(count);
+    if (count > 0) blocks_->Stream.StartReading(count);
 }
 
 void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
@@ -360,71 +361,59 @@ void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
     for (const auto& [oid, object] : largeObjects_) asker_->largeObjects_[oid] = object;
 }
 
-void TPgSQLRecordSet::HandleFetchError() {
-    try {
-        throw;
-    } catch (const EPgError& error) {
-        command_.GetConnection().ProcessPgError(error, false);  // the next call would end with the rows that have come
-    }
-}
-
 // What the program does in between counts: it may close the set, or read on.
 bool TPgSQLRecordSet::Fetch() {
-    if (!stream_) return false;
-    const bool isCanceled = IsCanceled();
-    if (!stream_) return false;
-    if (isCanceled) {
-        ClosePortal();
-        return false;
-    }
-    const auto session = command_.GetConnection().GetSession();
-    const auto stream = stream_;
-    const auto reader = reader_;
+    if (blocks_ && OnCheckCancel && OnCheckCancel()) blocks_.reset();
+    if (!blocks_) return false;
+    auto& connection = command_.GetConnection();
+    const auto session = connection.GetSession();
+    const auto blocks = blocks_;
+    const auto& side = blocks->Side;
+    auto& stream = blocks->Stream;
     const std::weak_ptr<RecordStorage> records = storage_;
     auto before = storage_->Items.size();
+    const auto tell = [this] {
+        if (OnAfterFetch && tellsReading_) OnAfterFetch();
+    };
     bool hasArrived = false;
-    const auto side = side_;
-    const auto source = side ? side->GetConnection().GetSession() : session;
     try {
-        const auto lock = command_.GetConnection().GetProtocol().Lock();
+        const OnFailure undo([&] {
+            // What was there stays readable.
+            if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
+            if (blocks_ == blocks && (hasArrived || !stream.HasData())) blocks_.reset();
+            tell();
+        });
+        const auto lock = connection.GetProtocol().Lock();
         std::optional<TPgSQLConnection::WorkBeside> work;
         if (side) {
             if (side->IsOver()) {
-                ClosePortal();
+                blocks_.reset();
                 throw EPgError(TPgSeverity::sError, "34000", "The session of these rows is over");
             }
-            work.emplace(command_.GetConnection(), side->GetConnection());
+            work.emplace(connection, side->GetConnection());
         }
-        const TPgSQLCommand::TimedRun running(command_, source);
+        const TPgSQLCommand::TimedRun running(command_, side ? side->GetConnection().GetSession() : session);
         const int count = FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max();
-        stream->Await(count);
-        if (stream_ != stream) return false;
+        stream.Await(count);
+        if (blocks_ != blocks) return false;
         hasArrived = true;
         if (UniDirectional) DropRecords();
         before = storage_->Items.size();
-        stream->ReadRows(count, [&reader](const CodecSettings& settings, RowBatch& rows) {
-            reader->ReadOn(settings);
-            reader->OnRows(rows);
+        stream.ReadRows(count, [&reader = *blocks->Reader](const CodecSettings& settings, RowBatch& rows) {
+            reader.ReadOn(settings);
+            reader.OnRows(rows);
         });
-        if (stream_ != stream) return false;
-        if (stream->HasData()) {
-            StartReadAhead();
-        } else {
-            ClosePortal();
-        }
+        if (blocks_ != blocks) return false;
+        stream.HasData() ? StartReadAhead() : blocks_.reset();
         CountReturned(storage_->Items.size() - before);
-        AddOutputs(command_, *reader, before);
+        AddOutputs(command_, *blocks->Reader, before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
         if (FetchLargeObjects) ReadLargeObjects(before);
-    } catch (...) {
-        // What was there stays readable.
-        if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
-        if (stream_ == stream && (hasArrived || !stream->HasData())) ClosePortal();
-        TellFetched();
-        if (stream->IsSessionOver() || side) throw;  // the session of the connection has not failed
-        HandleFetchError();
+    } catch (const EPgError& error) {
+        if (stream.IsSessionOver() || side) throw;  // the session of the connection has not failed
+        connection.ProcessPgError(error, false);    // the next call would end with the rows that have come
     }
     const bool hasCome = storage_->Items.size() > before;
-    TellFetched();
+    tell();
     return hasCome && active_;
 }

@@ -43,8 +43,7 @@ void TPgSQLRecordSet::StartExtFieldsInfo() {
     auto& connection = command_.GetConnection();
     if (!connection.GetConnected() || !connection.Settings.MultipleConnections) return;
     CheckDatabase();
-    if (!extFieldsInfo_) extFieldsInfo_ = std::make_unique<TPgExtFieldsInfoThread>(connection);
-    extFieldsInfo_->Request(GetTables(Fields()));
+    extFieldsInfo_.Request(GetTables(Fields()));
 }
 
 const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) {
@@ -59,7 +58,7 @@ const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view quer
     if (origin.Fields) return *origin.Fields;
     PgColumnInfos columns;
     try {
-        if (extFieldsInfo_) columns = extFieldsInfo_->Take();
+        columns = extFieldsInfo_.Take();
     } catch (const std::exception&) {
         // The server may refuse another connection. This one can ask as well.
     }

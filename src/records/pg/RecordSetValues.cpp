@@ -21,6 +21,7 @@
 #include "records/pg/MappedColumn.h"
 #include "records/pg/RecordSet.h"
 #include "records/pg/Row.h"
+#include "records/pg/RowMembers.h"
 
 namespace {
 
