@@ -1,7 +1,6 @@
 #include "records/Encryption.h"
 
 #include <algorithm>
-#include <array>
 
 #include "crypto/Random.h"
 #include "crypto/cipher/Aes.h"
@@ -23,10 +22,9 @@ using enum TVkInvalidHashAction;
 
 namespace {
 
-constexpr std::size_t TagSize = 16, IVSize = 8, PrefixSize = TagSize + IVSize;
-constexpr std::size_t HeadSize = 8;  // check word and length
-constexpr std::array<std::uint8_t, TagSize> EncryptedDataTag{0xc5, 0x44, 0xe5, 0x29, 0x2c, 0x9c, 0x42, 0xa5,
-                                                             0xb9, 0x4f, 0xe2, 0x79, 0x12, 0x70, 0x29, 0x01};
+constexpr std::string_view Tag = "\xc5\x44\xe5\x29\x2c\x9c\x42\xa5\xb9\x4f\xe2\x79\x12\x70\x29\x01";
+constexpr std::size_t TagSize = Tag.size(), IVSize = 8, PrefixSize = TagSize + IVSize;
+constexpr std::size_t HeadSize = 8;              // check word and length
 constexpr std::uint32_t CheckWord = 0x56454e43;  // always the same; readers do not look at it
 
 template <class Cipher> std::unique_ptr<TSymmetricAlgorithm> NewCipher() { return std::make_unique<Cipher>(); }
@@ -45,10 +43,6 @@ constexpr Bytes (*hashes[])(std::span<const std::byte>) = {GetHash<THash_SHA1>, 
                                                            GetHash<THash_SHA2_512>};
 
 bool IsBinary(TDataType type) { return type == dtBytes || type == dtVarBytes || type == dtHeapVarBytes || type == dtBlob; }
-
-bool HasTag(std::span<const std::byte> data) {
-    return data.size() >= TagSize && std::ranges::equal(AsNumbers(data.first(TagSize)), EncryptedDataTag);
-}
 
 Bytes BytesOfHex(std::string_view digits) {
     Bytes bytes(digits.size() / 2);
@@ -128,7 +122,7 @@ Bytes TVkEncryptor::EncryptData(std::span<const std::byte> data) {
     const auto encryptedSize = blockSize * ((data.size() + digest.size() + HeadSize) / blockSize + 1) - digest.size();
     Bytes result(PrefixSize + encryptedSize);
     const std::span all(result);
-    std::ranges::copy(std::as_bytes(std::span(EncryptedDataTag)), result.begin());
+    std::ranges::copy(AsBytes(Tag), result.begin());
     DefaultRandom().Random(all.subspan(TagSize));
     StoreLE<std::uint32_t>(&result[PrefixSize], CheckWord);
     StoreLE<std::uint32_t>(&result[PrefixSize + 4], NarrowTo<std::uint32_t>(data.size()));
@@ -162,7 +156,7 @@ TVkEncryptor::Decrypted TVkEncryptor::DecryptValue(std::string_view stored, TDat
         cipher.DecryptInPlace(data);
         return {ddtDecrypted, std::string(AsText(data))};
     }
-    if (!HasTag(data)) return {ddtNonEncrypted, std::string(stored)};
+    if (!AsText(data).starts_with(Tag)) return {ddtNonEncrypted, std::string(stored)};
     return DecryptStored(std::move(data), type == dtBytes);
 }
 
