@@ -15,12 +15,6 @@ bool IsPut(const TFieldDesc& field, const Item& record) { return record.Cells()[
     throw Exception("Field " + field.Name + " cannot be written: " + reason);
 }
 
-// For conditions that are to find a record: the server may have made another value than this one.
-void CheckIsKnown(const TFieldDesc& field, const Cell& cell) {
-    if (!cell.IsUnknown) return;
-    throw Exception("The record cannot be found: what the server has made of its " + field.Name + " has not come back");
-}
-
 }  // namespace
 
 void TSQLGenerator::SetOptions(TUpdatingTableOptions options) {
@@ -73,7 +67,9 @@ std::string TSQLGenerator::GetConditions(TGeneratedSql& sql, const TFieldList& f
     for (const auto* field : fields) {
         const auto& cell = records_.GetCell(*field, record);
         const bool isCompared = IsCompared(*field);
-        if (isCompared) CheckIsKnown(*field, cell);
+        if (isCompared && cell.IsUnknown) {
+            throw Exception("The record cannot be found: what the server has made of its " + field->Name + " has not come back");
+        }
         if (cell.IsNull && !cell.IsUnknown) {
             AddToList(conditions, getName(*field) + " IS NULL", " AND ");
         } else if (isCompared) {

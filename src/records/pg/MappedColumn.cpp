@@ -26,7 +26,6 @@ using enum TConvertStatus;
 namespace {
 
 bool IsText(TDataType type) { return IsSliceType(type) && !IsBytesType(type); }
-bool IsWide(TDataType type) { return IsWideText(type) || type == dtFixedWideChar; }
 bool IsDate(TDataType type) { return type == dtDate || type == dtPgDate; }
 bool IsTimeOfDay(TDataType type) { return type == dtTime || type == dtPgTime; }
 
@@ -315,7 +314,7 @@ void MappedColumn::ReadSlice(const Cell& cell) {
         if (isCut && !rule_.IgnoreErrors) Fail(wantsText ? csStringTruncated : csBinaryTruncated, cell, column_);
         slice = cut;
     }
-    if (IsWide(wanted)) {
+    if (FamilyOf(wanted) == PgFamily::WideText) {
         const auto wide = DecodeUtf8(slice);
         if (own == dtBlob && !rule_.IgnoreErrors && EncodeUtf8(wide) != slice) Fail(csInvalidDataMapping, cell, column_);
         slice = memory_.Copy(AsText(std::as_bytes(std::span(wide))));
