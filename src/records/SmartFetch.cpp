@@ -14,13 +14,6 @@ namespace {
 // each record has a condition of its own, and planning a thousand of them takes longer than two statements.
 constexpr std::size_t MaxListed = 50'000, MaxConditions = 500;
 
-// The text of a value moves to the memory of its new record.
-Cell CopyCell(const Cell& from, Arena& memory) {
-    Cell cell = from;
-    if (!cell.IsNull && cell.Kind == CellKind::Slice) cell.SetSlice(memory.Copy(cell.Text()));
-    return cell;
-}
-
 TSubquery ReadQuery(TVkRecordSet& query, const TSQLInfo& info) {
     try {
         return TSubquery(query.GetCommand(), info);
@@ -107,7 +100,10 @@ void TSmartFetch::ReadKeys() {
     }
     for (const auto* row : reader_->GetStorage()->Items) {
         auto* item = storage_->AppendItem();
-        for (std::size_t i = 0; i < places.size(); ++i) item->Cells()[places[i]] = CopyCell(row->Cells()[i], storage_->Memory);
+        for (std::size_t i = 0; i < places.size(); ++i) {
+            auto& cell = item->Cells()[places[i]] = row->Cells()[i];
+            if (!cell.IsNull && cell.Kind == CellKind::Slice) cell.SetSlice(storage_->Memory.Copy(cell.Text()));
+        }
         indexes_[item] = items_.size();
         items_.push_back(item);
     }
