@@ -1,7 +1,6 @@
 #include "records/Encryption.h"
 
 #include <algorithm>
-#include <array>
 
 #include "crypto/Random.h"
 #include "crypto/cipher/Aes.h"
@@ -23,43 +22,27 @@ using enum TVkInvalidHashAction;
 
 namespace {
 
-constexpr std::size_t TagSize = 16, IVSize = 8, PrefixSize = TagSize + IVSize;
-constexpr std::size_t HeadSize = 8;  // check word and length
-constexpr std::array<std::uint8_t, TagSize> EncryptedDataTag{0xc5, 0x44, 0xe5, 0x29, 0x2c, 0x9c, 0x42, 0xa5,
-                                                             0xb9, 0x4f, 0xe2, 0x79, 0x12, 0x70, 0x29, 0x01};
+constexpr std::string_view Tag = "\xc5\x44\xe5\x29\x2c\x9c\x42\xa5\xb9\x4f\xe2\x79\x12\x70\x29\x01";
+constexpr std::size_t TagSize = Tag.size(), IVSize = 8, PrefixSize = TagSize + IVSize;
+constexpr std::size_t HeadSize = 8;              // check word and length
 constexpr std::uint32_t CheckWord = 0x56454e43;  // always the same; readers do not look at it
 
-std::unique_ptr<TSymmetricAlgorithm> NewCipher(TVkEncryptionAlgorithm algorithm) {
-    switch (algorithm) {
-        case eaTripleDES:
-            return std::make_unique<TCipher_3DES>();
-        case eaBlowfish:
-            return std::make_unique<TCipher_Blowfish>();
-        case eaCast128:
-            return std::make_unique<TCipher_Cast128>();
-        case eaRC4:
-            return std::make_unique<TCipher_RC4>();
-        default:
-            return std::make_unique<TCipher_Rijndael>();
-    }
-}
+template <class Cipher> std::unique_ptr<TSymmetricAlgorithm> NewCipher() { return std::make_unique<Cipher>(); }
+template <class Hash> Bytes GetHash(std::span<const std::byte> data) { return Hash().ComputeHash(data); }
 
-std::string_view WideBytes(const std::u16string& text) {
-    return {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)};
-}
+// Both in the order of their enumeration.
+struct Algorithm {
+    std::unique_ptr<TSymmetricAlgorithm> (*NewCipher)();
+    std::size_t KeySize;  // of a password
+};
+constexpr Algorithm algorithms[] = {{NewCipher<TCipher_3DES>, 24},     {NewCipher<TCipher_Blowfish>, 32},
+                                    {NewCipher<TCipher_Rijndael>, 16}, {NewCipher<TCipher_Rijndael>, 24},
+                                    {NewCipher<TCipher_Rijndael>, 32}, {NewCipher<TCipher_Cast128>, 16},
+                                    {NewCipher<TCipher_RC4>, 32}};
+constexpr Bytes (*hashes[])(std::span<const std::byte>) = {GetHash<THash_SHA1>, GetHash<THash_MD5>, GetHash<THash_SHA2_256>,
+                                                           GetHash<THash_SHA2_512>};
 
 bool IsBinary(TDataType type) { return type == dtBytes || type == dtVarBytes || type == dtHeapVarBytes || type == dtBlob; }
-
-bool HasTag(std::span<const std::byte> data) {
-    return data.size() >= TagSize && std::ranges::equal(AsNumbers(data.first(TagSize)), EncryptedDataTag);
-}
-
-// The digits of a wide text are ASCII too.
-std::string NarrowDigits(std::string_view wide) {
-    std::string digits;
-    for (std::size_t i = 0; i < wide.size(); i += sizeof(char16_t)) digits += wide[i];
-    return digits;
-}
 
 Bytes BytesOfHex(std::string_view digits) {
     Bytes bytes(digits.size() / 2);
@@ -84,61 +67,43 @@ void TVkEncryptor::SetEncryptionAlgorithm(TVkEncryptionAlgorithm algorithm) {
 
 void TVkEncryptor::SetPassword(std::string_view password) {
     key_.clear();
-    keyMaterial_.clear();
-    cipher_.reset();
     if (!password.empty()) {
         // No cipher here takes a longer key than the two digests give.
         std::u16string wide = DecodeUtf8(password);
-        keyMaterial_.resize(THash_SHA1().HashSize() + THash_MD5().HashSize());
-        const std::span<std::byte> material(keyMaterial_);
-        THash_SHA1().ComputeHash(AsBytes(WideBytes(wide)), material.first(THash_SHA1().HashSize()));
-        THash_MD5().ComputeHash(AsBytes(WideBytes(wide)), material.subspan(THash_SHA1().HashSize()));
-        Wipe(std::as_writable_bytes(std::span(wide)));
+        const auto units = std::as_writable_bytes(std::span(wide));
+        THash_SHA1 sha1;
+        THash_MD5 md5;
+        key_.resize(sha1.HashSize() + md5.HashSize());
+        sha1.ComputeHash(units, std::span(key_).first(sha1.HashSize()));
+        md5.ComputeHash(units, std::span(key_).last(md5.HashSize()));
+        Wipe(units);
     }
+    isPassword_ = true;
+    cipher_.reset();
     PrepareCipher();
 }
 
 void TVkEncryptor::SetKey(std::span<const std::byte> key) {
     key_.assign(key.begin(), key.end());
-    keyMaterial_.clear();
+    isPassword_ = false;
     cipher_.reset();
     PrepareCipher();
 }
 
-std::size_t TVkEncryptor::GetKeySize() const {
-    constexpr std::size_t maxSize = 32;
-    if (algorithm_ == eaAES128) return 16;
-    if (algorithm_ == eaAES192) return 24;
-    return std::min(cipher_->Info().MaxKey, maxSize);
-}
-
 TSymmetricAlgorithm& TVkEncryptor::PrepareCipher() {
-    // A stream cipher must not go on where the last value ended.
-    if (cipher_ && !cipher_->Info().IsStream) return *cipher_;
-    if (key_.empty() && keyMaterial_.empty()) throw Exception("Key is invalid. Set Key or Password first");
-    auto cipher = NewCipher(algorithm_);
-    cipher_.swap(cipher);
-    try {
-        cipher_->SetKey(key_.empty() ? std::span<const std::byte>(keyMaterial_).first(GetKeySize()) : key_);
-    } catch (...) {
-        cipher_.reset();
-        throw;
+    if (!cipher_) {
+        if (key_.empty()) throw Exception("Key is invalid. Set Key or Password first");
+        const auto& algorithm = algorithms[static_cast<std::size_t>(algorithm_)];
+        auto cipher = algorithm.NewCipher();
+        cipher->SetKey(std::span(key_).first(isPassword_ ? algorithm.KeySize : key_.size()));
+        cipher_ = std::move(cipher);
     }
+    cipher_->Reset();  // a stream cipher must not go on where the last value ended
     return *cipher_;
 }
 
 Bytes TVkEncryptor::GetDigest(std::span<const std::byte> data) const {
-    if (DataHeader != ehTagAndHash) return {};
-    switch (HashAlgorithm) {
-        case haMD5:
-            return THash_MD5().ComputeHash(data);
-        case haSHA2_256:
-            return THash_SHA2_256().ComputeHash(data);
-        case haSHA2_512:
-            return THash_SHA2_512().ComputeHash(data);
-        default:
-            return THash_SHA1().ComputeHash(data);
-    }
+    return DataHeader == ehTagAndHash ? hashes[static_cast<std::size_t>(HashAlgorithm)](data) : Bytes();
 }
 
 // Encrypting
@@ -157,7 +122,7 @@ Bytes TVkEncryptor::EncryptData(std::span<const std::byte> data) {
     const auto encryptedSize = blockSize * ((data.size() + digest.size() + HeadSize) / blockSize + 1) - digest.size();
     Bytes result(PrefixSize + encryptedSize);
     const std::span all(result);
-    std::ranges::copy(std::as_bytes(std::span(EncryptedDataTag)), result.begin());
+    std::ranges::copy(AsBytes(Tag), result.begin());
     DefaultRandom().Random(all.subspan(TagSize));
     StoreLE<std::uint32_t>(&result[PrefixSize], CheckWord);
     StoreLE<std::uint32_t>(&result[PrefixSize + 4], NarrowTo<std::uint32_t>(data.size()));
@@ -181,7 +146,7 @@ TVkEncryptor::Decrypted TVkEncryptor::DecryptValue(std::string_view stored, TDat
     CheckCanEncrypt(type);
     Bytes data;
     if (IsTextType(type)) {
-        data = BytesOfHex(IsWideText(type) ? NarrowDigits(stored) : stored);
+        data = BytesOfHex(IsWideText(type) ? EncodeUtf8(WideTextOf(stored)) : stored);
     } else {
         data = ToBytes(AsBytes(stored));
     }
@@ -191,7 +156,7 @@ TVkEncryptor::Decrypted TVkEncryptor::DecryptValue(std::string_view stored, TDat
         cipher.DecryptInPlace(data);
         return {ddtDecrypted, std::string(AsText(data))};
     }
-    if (!HasTag(data)) return {ddtNonEncrypted, std::string(stored)};
+    if (!AsText(data).starts_with(Tag)) return {ddtNonEncrypted, std::string(stored)};
     return DecryptStored(std::move(data), type == dtBytes);
 }
 
@@ -229,7 +194,7 @@ TVkEncryptor::Decrypted TVkEncryptor::DecryptStored(Bytes data, bool mayBePadded
 std::string EncodePasswordText(std::string_view password) {
     std::u16string wide = DecodeUtf8(password);
     for (auto& unit : wide) unit = static_cast<char16_t>(~unit);
-    return BytesToHex(AsBytes(WideBytes(wide)), true);
+    return BytesToHex(std::as_bytes(std::span(wide)), true);
 }
 
 std::string DecodePasswordText(std::string_view text) {

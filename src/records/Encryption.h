@@ -57,14 +57,13 @@ public:
 
 private:
     TSymmetricAlgorithm& PrepareCipher();
-    std::size_t GetKeySize() const;
     Bytes GetDigest(std::span<const std::byte> data) const;  // empty without a hash
     Decrypted DecryptStored(Bytes data, bool mayBePadded);
 
     TVkEncryptionAlgorithm algorithm_ = TVkEncryptionAlgorithm::eaBlowfish;
     std::unique_ptr<TSymmetricAlgorithm> cipher_;  // with its key; made for the next value
     SecretBytes key_;
-    SecretBytes keyMaterial_;  // of the password
+    bool isPassword_ = false;  // then a cipher takes the beginning of key_
 };
 
 // Texts and bytes can be encrypted. Other types raise "Data type can't be encrypted: %s", with their name or else their code.

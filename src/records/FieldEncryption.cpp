@@ -7,11 +7,7 @@
 bool TFieldEncryption::IsListed(std::string_view name) const {
     return std::ranges::any_of(names_, [name](std::string_view listed) {
         listed = Trim(listed);
-        const bool isQuoted = listed.size() > 2 && listed.front() == '"' && listed.back() == '"';
-        if (!isQuoted) return LowerText(listed) == LowerText(name);
-        std::string exact(listed.substr(1, listed.size() - 2));
-        for (std::size_t i = 0; (i = exact.find("\"\"", i)) != exact.npos; ++i) exact.erase(i, 1);
-        return exact == name;
+        return listed.starts_with('"') ? listed == Enclose(name, '"') : LowerText(listed) == LowerText(name);
     });
 }
 

@@ -31,9 +31,9 @@ bool TakesReturning(const TVkCommand& command) {
 }  // namespace
 
 void TGeneratedSql::SetTo(TVkCommand& command) const {
-    std::set<std::string> names;
+    std::set<std::string_view, LessNoCase> names;
     for (const auto& param : Params) {
-        if (!names.insert(LowerAscii(param.Name)).second) command.KeepParamsApart();
+        if (!names.insert(param.Name).second) command.KeepParamsApart();
     }
     command.AutoCreateParams.Restore(true);
     command.SkipParamParsing.Restore(SkipsParsing);
@@ -74,12 +74,13 @@ bool IsQuery(const TVkCommand& command) {
 }  // namespace
 
 TSubquery::TSubquery(const TVkCommand& command, const TSQLInfo& info)
-    : info_(info), text_(command.GetUserSQL()), skipsParsing_(command.SkipParamParsing) {
-    if (Trim(text_).empty()) throw Exception("No SQL statement provided");
+    : info_(info), query_{command.GetUserSQL(), {}, command.SkipParamParsing} {
+    auto& text = query_.Text;
+    if (Trim(text).empty()) throw Exception("No SQL statement provided");
     if (!IsQuery(command)) throw Exception("Only SELECT statement is allowed");
-    TSQLParser lexer(text_, command.GetSQLInfo().Lexer());
-    if (lexer.ToLexem(sySemicolon, true) != lkEnd) text_.resize(static_cast<std::size_t>(lexer.LexemPos()));
-    for (const auto& param : command.Params) params_.push_back(*param);
+    TSQLParser lexer(text, command.GetSQLInfo().Lexer());
+    if (lexer.ToLexem(sySemicolon, true) != lkEnd) text.resize(static_cast<std::size_t>(lexer.LexemPos()));
+    for (const auto& param : command.Params) query_.Params.push_back(*param);
 }
 
 TGeneratedSql TSubquery::Select(const TFieldDescs& fields, const TFieldList& some) const {
@@ -88,5 +89,5 @@ TGeneratedSql TSubquery::Select(const TFieldDescs& fields, const TFieldList& som
         AddToList(selected, GetColumnName(*field) + " AS " + info_.QuoteIfNeeded(field->Name));
     }
     for (const auto* field : GetColumns(fields)) AddToList(columns, GetColumnName(*field));
-    return With("SELECT " + selected + "\nFROM (\n" + text_ + "\n) AS query (" + columns + ")");
+    return With("SELECT " + selected + "\nFROM (\n" + query_.Text + "\n) AS query (" + columns + ")");
 }

@@ -33,18 +33,15 @@ public:
     // SELECT some AS "Name" FROM (query). The fields are those of the query.
     TGeneratedSql Select(const TFieldDescs& fields, const TFieldList& some) const;
     // All columns and no row: the server describes them.
-    TGeneratedSql SelectNothing() const { return With("SELECT * FROM (\n" + text_ + "\n) AS query WHERE false"); }
+    TGeneratedSql SelectNothing() const { return With("SELECT * FROM (\n" + query_.Text + "\n) AS query WHERE false"); }
     // Another text with the values of the query.
-    TGeneratedSql With(std::string text) const { return {std::move(text), params_, skipsParsing_}; }
+    TGeneratedSql With(std::string text) const { return {std::move(text), query_.Params, query_.SkipsParsing}; }
     // What conditions and ORDER BY call the column of a field: no two are equal, whatever the query calls them.
     static std::string GetColumnName(const TFieldDesc& field) { return "_" + std::to_string(field.FieldNo - 1); }
 
-    const std::string& GetText() const { return text_; }
-    const std::vector<TParamDesc>& GetParams() const { return params_; }
+    const TGeneratedSql& GetQuery() const { return query_; }
 
 private:
     const TSQLInfo& info_;
-    std::string text_;
-    std::vector<TParamDesc> params_;
-    bool skipsParsing_;
+    TGeneratedSql query_;
 };

@@ -24,14 +24,18 @@ int FindTable(const std::vector<TTableOrigin>& tables, const std::string& name) 
     return static_cast<int>(found - tables.begin());
 }
 
-bool IsSameColumn(const TFieldDesc* a, const TFieldDesc& b) { return a->ActualName == b.ActualName; }
+// Those of a list such as "id; code", as the catalog has them.
+std::vector<std::string> ParseNames(std::string_view names, const TSQLInfo& info) {
+    std::vector<std::string> list;
+    while (!names.empty()) list.push_back(info.NormalizeName(Trim(FetchName(names, ';')), false, true));
+    std::erase(list, "");
+    return list;
+}
 
 // The fields of some columns of the table; empty when one is missing.
 TFieldList FindColumns(const TFieldList& fields, std::string_view names, const TSQLInfo& info) {
     TFieldList found;
-    while (!names.empty()) {
-        const auto name = info.NormalizeName(Trim(FetchName(names, ';')), false, true);
-        if (name.empty()) continue;
+    for (const auto& name : ParseNames(names, info)) {
         const auto field = std::ranges::find(fields, name, &TFieldDesc::ActualName);
         if (field == fields.end()) return {};
         found.push_back(*field);
@@ -40,7 +44,7 @@ TFieldList FindColumns(const TFieldList& fields, std::string_view names, const T
 }
 
 void SetFoundBy(TUpdatingTable& table, const TFieldOrigins& origins, bool hasUniqueKeys) {
-    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.Finds == TFieldComparison::Same; };
+    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.IsPossible; };
     const bool isGiven = !table.KeyFields.empty() && !origins[*table.KeyFields.front()].IsKey;
     table.FindsOneOnly = !table.KeyFields.empty() && hasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
     table.FoundBy = table.FindsOneOnly || isGiven ? table.KeyFields : table.Fields;
@@ -82,10 +86,7 @@ const TFieldDesc* TUpdatingTable::FindColumn(const TFieldDesc& field) const {
 
 TFieldList ParseFieldNames(const TFieldDescs& fields, std::string_view names, const TSQLInfo& info) {
     TFieldList list;
-    while (!names.empty()) {
-        const auto name = Trim(FetchName(names, ';'));
-        if (!name.empty()) list.push_back(&fields.FieldByName(info.NormalizeName(name, false, true)));
-    }
+    for (const auto& name : ParseNames(names, info)) list.push_back(&fields.FieldByName(name));
     return list;
 }
 
@@ -104,9 +105,7 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
         table.IsOnly = origin.IsOnly;
         hasUniqueKeys = !origin.RepeatsKeys;
         table.MayLackRecords = origin.MayLackRecords;
-        table.ChangesInserts = origin.ChangesInserts;
-        table.ChangesUpdates = origin.ChangesUpdates;
-        table.HasRules = origin.HasRules;
+        static_cast<TTableRules&>(table) = origin;
         table.LacksKey = origin.MayHideValues;
     }
 
@@ -119,8 +118,7 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
             tablesWithKey.insert(origin.Table);
         }
         if (origin.Table != index || table.Name.empty()) continue;
-        const auto isSame = [&](const auto* other) { return IsSameColumn(other, *field); };
-        if (std::ranges::any_of(table.Fields, isSame)) {
+        if (std::ranges::find(table.Fields, field->ActualName, &TFieldDesc::ActualName) != table.Fields.end()) {
             table.Copies.push_back(field.get());
             continue;
         }

@@ -12,7 +12,7 @@ class TVkRecordSet;
 
 // How the condition of a statement finds a value again. Types are SQL text.
 struct TFieldComparison {
-    enum Result { No, Same } Finds = Same;
+    bool IsPossible = true;
     std::string Equals = "=";  // the operator, with its schema where others could put theirs in its place
     std::string ValueType;     // of the value, where the server would not see it; else empty
     std::string ListType;      // of an array of such values; empty where there is none
@@ -26,27 +26,35 @@ struct TFieldComparison {
     std::string GetKeyCondition(std::string_view column, const std::vector<std::string>& markers) const;
 };
 
-// Where a field of a query comes from.
-struct TFieldOrigin {
-    int Table = -1;                 // index among the tables of the query; -1 for an expression
-    bool IsKey = false;             // one of the fields that together tell the records of their table apart
-    bool LacksKey = false;          // its table has a key, but not all of it is in the query
-    bool IsNotNull = false;         // by its column, for new values
+// What is so of all values of a column.
+struct TColumnRules {
+    bool IsKey = false;             // one of those that together tell the records of their table apart
+    bool IsNotNull = false;         // for new values
     bool IsUnique = false;          // a copy of a record needs another value there
-    bool IsComputed = false;        // by the server alone
-    std::string DefaultExpression;  // what the column gets when nothing is given
+    bool IsComputed = false;        // by the server alone: it takes no value
+    std::string DefaultExpression;  // what it gets when nothing is given
     bool HasOwnDefaults = false;    // which is another value for each record
+};
+
+// What a table makes of the statements that write to it.
+struct TTableRules {
+    // Triggers, or what stands behind a view, may store other values than such a statement brings.
+    bool ChangesInserts = false, ChangesUpdates = false;
+    bool HasRules = false;  // others run instead, and may return nothing
+};
+
+// Where a field of a query comes from.
+struct TFieldOrigin : TColumnRules {
+    int Table = -1;         // index among the tables of the query; -1 for an expression
+    bool LacksKey = false;  // its table has a key, but not all of it is in the query
     TFieldComparison Comparison;
 };
 
 // A table of the query, with the names that it had when the origins were asked for.
-struct TTableOrigin : TVkTableInfo {
+struct TTableOrigin : TVkTableInfo, TTableRules {
     bool RepeatsKeys = false;     // tables that inherit from it have records with the same keys
     bool MayLackRecords = false;  // a row of the query may have no record of it...
     bool MayHideValues = false;   // ...or show null for a value
-    // Triggers, or what stands behind a view, may store other values than such a statement brings.
-    bool ChangesInserts = false, ChangesUpdates = false;
-    bool HasRules = false;  // others run instead of its statements, and may return nothing
 };
 
 struct TFieldOrigins {
@@ -75,16 +83,16 @@ struct TUpdatingTableOptions {
 };
 
 // The table that changed records of a query are written to.
-struct TUpdatingTable {
+struct TUpdatingTable : TTableRules {
     std::string Name;    // as SQL text; empty when there is none, or no field of it
     std::string Schema;  // the same; empty when only the name is known
     bool IsOnly = false;
-    TFieldList Fields;      // those that come from it, each column once
-    TFieldList Copies;      // further fields with the same columns
-    TFieldList DataFields;  // those that can be written
-    TFieldList KeyFields;   // those that tell its records apart; may be empty
-    bool LacksKey = false;  // the table has a key, but not all of it is in the query
-    bool MayLackRecords = false, ChangesInserts = false, ChangesUpdates = false, HasRules = false;  // see TTableOrigin
+    TFieldList Fields;            // those that come from it, each column once
+    TFieldList Copies;            // further fields with the same columns
+    TFieldList DataFields;        // those that can be written
+    TFieldList KeyFields;         // those that tell its records apart; may be empty
+    bool LacksKey = false;        // the table has a key, but not all of it is in the query
+    bool MayLackRecords = false;  // see TTableOrigin
 
     TFieldList FoundBy;         // those whose values find a record again: its key, or all
     bool FindsOneOnly = false;  // the server sees to it that no two records have the same values there

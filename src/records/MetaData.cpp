@@ -16,7 +16,7 @@ void TMetaDataTable::AddField(std::string_view name, TDataType type, int length)
     storage_->Fields.Add(std::move(field));
 }
 
-void TMetaDataTable::AddRow(std::span<const Variant> values) {
+void TMetaDataTable::AddRow(std::initializer_list<Variant> values) {
     auto* cell = storage_->AppendItem()->Cells();
     for (const auto& value : values) {
         if (value.IsText()) {
@@ -84,7 +84,7 @@ TMemData& TVkMetaData::GetMetaData(std::string_view kind, const NameValues& rest
 TMemData& TVkMetaData::GetMetaDataKinds() {
     auto& table = NewTable();
     table.AddField("METADATA_NAME", dtString, 50);
-    for (const auto& kind : GetMetaDataKindsList()) table.AddRow({{Variant(kind)}});
+    for (const auto& kind : GetMetaDataKindsList()) table.AddRow({kind});
     return table;
 }
 
@@ -96,7 +96,7 @@ TMemData& TVkMetaData::GetRestrictions(const NameValues& restrictions) {
     table.AddField("METADATA_NAME", dtString, 50);
     table.AddField("RESTRICTION_NAME", dtString, 50);
     for (const auto& kind : name.empty() ? GetMetaDataKindsList() : std::vector{name}) {
-        for (const auto& restriction : GetRestrictionsList(kind)) table.AddRow({{Variant(kind), Variant(restriction)}});
+        for (const auto& restriction : GetRestrictionsList(kind)) table.AddRow({kind, restriction});
     }
     return table;
 }

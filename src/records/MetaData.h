@@ -1,7 +1,7 @@
 #pragma once
 
+#include <initializer_list>
 #include <memory>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,7 +13,7 @@
 class TMetaDataTable final : public TMemData {
 public:
     void AddField(std::string_view name, TDataType type, int length = 0);
-    void AddRow(std::span<const Variant> values);  // texts, 32-bit integers or Null, one for each field
+    void AddRow(std::initializer_list<Variant> values);  // texts, 32-bit integers or Null; null where none is given
 
 private:
     void InternalOpen() override {}

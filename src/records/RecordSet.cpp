@@ -1,5 +1,12 @@
 #include "records/RecordSet.h"
 
+void TVkRecordSetSettings::TellOpened(const TMemData& set, bool succeeded) const {
+    const std::weak_ptr<RecordStorage> records = set.GetStorage();
+    if (OnAfterFetch) OnAfterFetch();
+    const bool isOver = succeeded && !(set.GetActive() && records.lock() == set.GetStorage());
+    if (OnAfterOpen && !isOver) OnAfterOpen(succeeded);
+}
+
 void TVkRecordSet::SetFieldsReadOnly(const TUpdatingTable& table) {
     const auto& origins = DescribeFieldOrigins();
     for (const auto& field : Fields()) {

@@ -29,6 +29,9 @@ struct TVkRecordSetSettings {
     std::function<bool()> OnCheckCancel;              // asked while records are read; true: no more records come
     std::function<void()> OnAfterFetch;               // after each attempt to read records
 
+    // Calls these two for the set that shows the records. The first one may close it.
+    void TellOpened(const TMemData& set, bool succeeded) const;
+
     // Whether fields that do not come from the updating table are shown as ReadOnly, too. The generator that finds the table
     // calls SetFieldsReadOnly. Fields of other tables are not Required either way.
     bool ReadOnlyFields = false;
@@ -77,10 +80,4 @@ public:
     virtual Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const = 0;
     // Whether "column = value" holds for that value alone.
     virtual bool HasExactValue(const TFieldDesc& field) const = 0;
-
-protected:
-    void TellFetched() const {
-        if (OnAfterFetch && tellsReading_) OnAfterFetch();
-    }
-    bool tellsReading_ = true;
 };

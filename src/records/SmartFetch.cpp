@@ -14,13 +14,6 @@ namespace {
 // each record has a condition of its own, and planning a thousand of them takes longer than two statements.
 constexpr std::size_t MaxListed = 50'000, MaxConditions = 500;
 
-// The text of a value moves to the memory of its new record.
-Cell CopyCell(const Cell& from, Arena& memory) {
-    Cell cell = from;
-    if (!cell.IsNull && cell.Kind == CellKind::Slice) cell.SetSlice(memory.Copy(cell.Text()));
-    return cell;
-}
-
 TSubquery ReadQuery(TVkRecordSet& query, const TSQLInfo& info) {
     try {
         return TSubquery(query.GetCommand(), info);
@@ -65,14 +58,11 @@ void TSmartFetch::CheckFields(const TFieldList& fields) const {
 
 void TSmartFetch::InternalOpen() {
     InternalClose();  // what a failed attempt has left
-    const OnFailure tell([this] {
-        if (query_->OnAfterFetch) query_->OnAfterFetch();
-        if (query_->OnAfterOpen) query_->OnAfterOpen(false);
-    });
+    const OnFailure tell([this] { query_->TellOpened(*this, false); });
     reader_ = query_->NewReader();
     reader_->OnCheckCancel = [this] { return isCanceled_ = query_->OnCheckCancel && query_->OnCheckCancel(); };
     subquery_.emplace(ReadQuery(*query_, info_));
-    const auto restore = [this] { subquery_->With(subquery_->GetText()).SetTo(query_->GetCommand()); };
+    const auto restore = [this] { subquery_->GetQuery().SetTo(query_->GetCommand()); };
     {
         const OnFailure undo(restore);
         subquery_->SelectNothing().SetTo(query_->GetCommand());
@@ -80,8 +70,7 @@ void TSmartFetch::InternalOpen() {
     }
     restore();
     storage_ = query_->GetStorage();  // which has the fields, and will have the records
-    all_ = GetColumns(Fields());
-    keyFields_ = FindUpdatingTable(*query_, subquery_->GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
+    keyFields_ = FindUpdatingTable(*query_, subquery_->GetQuery().Text, info_, {{}, KeyFields, {}}).QueryKeyFields;
     const auto isKnown = [this](const auto* field) { return !field->Encryption && query_->HasExactValue(*field); };
     if (keyFields_.empty() || !std::ranges::all_of(keyFields_, isKnown)) throw ESmartFetchError("Key fields not found");
 
@@ -95,9 +84,7 @@ void TSmartFetch::InternalOpen() {
 
 void TSmartFetch::AfterOpen() {
     TMemData::AfterOpen();
-    const std::weak_ptr<RecordStorage> records = storage_;
-    if (query_->OnAfterFetch) query_->OnAfterFetch();
-    if (query_->OnAfterOpen && active_ && records.lock() == storage_) query_->OnAfterOpen(true);
+    query_->TellOpened(*this, true);
 }
 
 void TSmartFetch::ReadKeys() {
@@ -105,11 +92,6 @@ void TSmartFetch::ReadKeys() {
     Run(own.empty() ? subquery_->Select(Fields(), firstFields_) : subquery_->With(own));
     if (!own.empty()) FindFirstFields();
     CheckFields(firstFields_);
-    for (const auto& field : Fields()) {
-        const auto* column = field.get();
-        while (column->ParentField) column = column->ParentField;
-        isFirst_.push_back(Contains(firstFields_, *column));
-    }
     // Members follow their field, here and there.
     std::vector<int> places;
     std::size_t next = 0;
@@ -118,7 +100,10 @@ void TSmartFetch::ReadKeys() {
     }
     for (const auto* row : reader_->GetStorage()->Items) {
         auto* item = storage_->AppendItem();
-        for (std::size_t i = 0; i < places.size(); ++i) item->Cells()[places[i]] = CopyCell(row->Cells()[i], storage_->Memory);
+        for (std::size_t i = 0; i < places.size(); ++i) {
+            auto& cell = item->Cells()[places[i]] = row->Cells()[i];
+            if (!cell.IsNull && cell.Kind == CellKind::Slice) cell.SetSlice(storage_->Memory.Copy(cell.Text()));
+        }
         indexes_[item] = items_.size();
         items_.push_back(item);
     }
@@ -144,8 +129,8 @@ void TSmartFetch::InitData() {
 }
 
 void TSmartFetch::InternalClose() {
-    for (auto* fields : {&all_, &keyFields_, &firstFields_}) fields->clear();
-    isFirst_.clear();
+    keyFields_.clear();
+    firstFields_.clear();
     items_.clear();
     indexes_.clear();
     states_.clear();
@@ -249,19 +234,20 @@ void TSmartFetch::ReadGroup(std::size_t index) {
 
 void TSmartFetch::FetchGroup(std::size_t index) {
     const auto records = storage_;
+    const auto columns = GetColumns(Fields());
     auto group = GetGroup(index);
     std::ranges::sort(group, [this](auto a, auto b) { return CompareKeys(*items_[a], *items_[b]) < 0; });
     const auto maxSize = keyFields_.size() > 1 ? MaxConditions : MaxListed;
     for (std::size_t start = 0; start < group.size(); start += maxSize) {
         const auto end = std::min(start + maxSize, group.size());
         std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start), group.begin() + static_cast<std::ptrdiff_t>(end));
-        auto sql = subquery_->Select(Fields(), all_);
+        auto sql = subquery_->Select(Fields(), columns);
         sql.Text += "\nWHERE " + GetCondition(sql, part);
         Run(sql);
         if (storage_ != records) throw ESmartFetchError("Record is not found");
         if (isCanceled_) throw ESmartFetchError("Query opening was canceled during data fetching");
         std::erase_if(part, [this](auto i) { return !items_[i]; });  // deleted meanwhile
-        CheckFields(all_);
+        CheckFields(columns);
         TakeRows(part);
         reader_->Close();
     }
@@ -307,7 +293,7 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     }
     std::string prefix = "K";
     const auto isTaken = [&](const auto& param) { return EqualsNoCase(param.Name.substr(0, prefix.size()), prefix); };
-    while (std::ranges::any_of(subquery_->GetParams(), isTaken)) prefix += "K";
+    while (std::ranges::any_of(subquery_->GetQuery().Params, isTaken)) prefix += "K";
     const auto& field = *keyFields_.front();
     const auto column = TSubquery::GetColumnName(field);
     std::vector<std::string> markers;
@@ -369,16 +355,10 @@ void TSmartFetch::Release(std::size_t liveCount, std::size_t sourceCount) {
 
 // Removes records that the server has deleted. A current one stays until another is current: moves and changes start from it.
 void TSmartFetch::BeforeMove() {
-    std::vector<std::size_t> kept;
     for (const auto index : std::exchange(gone_, {})) {
         if (!items_[index]) continue;
-        if (IsCurrentSomewhere(*items_[index])) {
-            kept.push_back(index);
-        } else {
-            RemoveRecord(*items_[index]);
-        }
+        IsCurrentSomewhere(*items_[index]) ? gone_.push_back(index) : RemoveRecord(*items_[index]);
     }
-    gone_.insert(gone_.end(), kept.begin(), kept.end());
 }
 
 void TSmartFetch::RecordRemoved(const Item& record) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -78,9 +79,10 @@ private:
         Kept,  // in memory of their own, or gone with the record
     };
 
+    // Members come with their row. The field may be the stored form of one.
     bool IsFirst(const TFieldDesc& field) const {
-        const auto index = static_cast<std::size_t>(field.FieldNo - 1);
-        return index < isFirst_.size() && isFirst_[index];
+        if (field.ParentField) return IsFirst(*field.ParentField);
+        return std::ranges::find(firstFields_, field.FieldNo, &TFieldDesc::FieldNo) != firstFields_.end();
     }
     State StateOf(const Item& record) const;
     void Run(const TGeneratedSql& sql);
@@ -99,10 +101,9 @@ private:
     const std::unique_ptr<TVkRecordSet> query_;  // holds these records, too, and knows their values
     std::shared_ptr<TVkRecordSet> reader_;       // reads their values
     const TSQLInfo& info_;
-    std::optional<TSubquery> subquery_;         // as it was when the set was opened
-    TFieldList all_, keyFields_, firstFields_;  // firstFields_ are read at the beginning
-    std::vector<bool> isFirst_;                 // for each field: is it, or its parent, one of them?
-    std::vector<Item*> items_;                  // in the order of the query; null where one is gone
+    std::optional<TSubquery> subquery_;   // as it was when the set was opened
+    TFieldList keyFields_, firstFields_;  // firstFields_ are read at the beginning
+    std::vector<Item*> items_;            // in the order of the query; null where one is gone
     std::unordered_map<const Item*, std::size_t> indexes_;
     std::vector<State> states_;
     std::vector<std::size_t> live_;

@@ -15,12 +15,6 @@ bool IsPut(const TFieldDesc& field, const Item& record) { return record.Cells()[
     throw Exception("Field " + field.Name + " cannot be written: " + reason);
 }
 
-// For conditions that are to find a record: the server may have made another value than this one.
-void CheckIsKnown(const TFieldDesc& field, const Cell& cell) {
-    if (!cell.IsUnknown) return;
-    throw Exception("The record cannot be found: what the server has made of its " + field.Name + " has not come back");
-}
-
 }  // namespace
 
 void TSQLGenerator::SetOptions(TUpdatingTableOptions options) {
@@ -63,17 +57,19 @@ std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field
 bool TSQLGenerator::IsCompared(const TFieldDesc& field) const {
     const auto& origin = records_.DescribeFieldOrigins()[field];
     const bool isExact = origin.Table >= 0 || records_.HasExactValue(field);
-    return !field.Encryption && isExact && origin.Comparison.Finds != TFieldComparison::No;
+    return !field.Encryption && isExact && origin.Comparison.IsPossible;
 }
 
 // What holds for a record with the same values, as far as they can be compared.
 std::string TSQLGenerator::GetConditions(TGeneratedSql& sql, const TFieldList& fields, const Item& record,
-                                         const ColumnNames& getName) const {
+                                         ColumnNames getName) const {
     std::string conditions;
     for (const auto* field : fields) {
         const auto& cell = records_.GetCell(*field, record);
         const bool isCompared = IsCompared(*field);
-        if (isCompared) CheckIsKnown(*field, cell);
+        if (isCompared && cell.IsUnknown) {
+            throw Exception("The record cannot be found: what the server has made of its " + field->Name + " has not come back");
+        }
         if (cell.IsNull && !cell.IsUnknown) {
             AddToList(conditions, getName(*field) + " IS NULL", " AND ");
         } else if (isCompared) {
@@ -120,22 +116,21 @@ TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
             return GenerateDeleteSQL(update.OldRecord);
         default: {
             auto sql = GenerateUpdateSQL(update.NewRecord, update.OldRecord);
-            ShowCopies(update.NewRecord,
-                       [&](const TFieldDesc& field) { return IsChanged(field, update.NewRecord, update.OldRecord); });
+            ShowCopies(update.NewRecord, &update.OldRecord);
             return sql;
         }
     }
 }
 
 // Fields that show the same column have the same new value.
-void TSQLGenerator::ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const {
+void TSQLGenerator::ShowCopies(RecBuf& record, const Item* old) {
     for (const auto* copy : table_.Copies) {
         const auto* column = table_.FindColumn(*copy);
-        const auto& changed = FindNewValue(*column, isNew, record);
+        const auto& changed = FindNewValue(*column, record, old);
         for (const auto* field : {column, copy}) {
             const auto &from = changed.Stored(), &to = field->Stored();
             const bool isSameForm = from.ExactType() == to.ExactType() && from.SubDataType == to.SubDataType;
-            if (field == &changed || !isNew(changed) || !isSameForm) continue;
+            if (field == &changed || !isSameForm || !IsNew(changed, record, old)) continue;
             records_.ReplaceValue(*field, record, [&](Cell& cell, const Cell&) {
                 record.Records().CopyValue(record.Cells()[changed.FieldNo - 1], cell);
             });
@@ -145,11 +140,10 @@ void TSQLGenerator::ShowCopies(RecBuf& record, const std::function<bool(const TF
 
 // Of the fields that show the same column, the one whose value is to be written. What the program has put into one counts before
 // what the others were copied with.
-const TFieldDesc& TSQLGenerator::FindNewValue(const TFieldDesc& column, const std::function<bool(const TFieldDesc&)>& isNew,
-                                              const Item& record) const {
-    const TFieldDesc* found = isNew(column) ? &column : nullptr;
+const TFieldDesc& TSQLGenerator::FindNewValue(const TFieldDesc& column, const Item& record, const Item* old) {
+    const TFieldDesc* found = IsNew(column, record, old) ? &column : nullptr;
     for (const auto* copy : table_.Copies) {
-        if (copy->ActualName != column.ActualName || !isNew(*copy)) continue;
+        if (copy->ActualName != column.ActualName || !IsNew(*copy, record, old)) continue;
         const bool isPut = IsPut(*copy, record), wasPut = found && IsPut(*found, record);
         if (wasPut && !isPut) continue;
         if (found && wasPut == isPut && !IsSame(records_.GetCell(*found, record), records_.GetCell(*copy, record))) {
@@ -160,8 +154,8 @@ const TFieldDesc& TSQLGenerator::FindNewValue(const TFieldDesc& column, const st
     return found ? *found : column;
 }
 
-bool TSQLGenerator::IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const {
-    return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
+bool TSQLGenerator::IsNew(const TFieldDesc& field, const Item& record, const Item* old) {
+    return old ? !IsSame(records_.GetCell(field, record), records_.GetCell(field, *old)) : IsGiven(field, record);
 }
 
 // Whether the server gives each new record a value of its own there: a number, or what a function or a trigger makes, where no
@@ -200,15 +194,14 @@ bool TSQLGenerator::CanBeInserted(const TFieldDesc& column) const {
 
 // The columns that get their values from the record.
 TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOnly) {
-    const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
     TFieldList inserted;
     std::ranges::copy_if(table_.Fields, std::back_inserter(inserted), [&](const auto* column) {
         if (!CanBeInserted(*column)) return false;
-        const auto& field = FindNewValue(*column, isGiven, record);
+        const auto& field = FindNewValue(*column, record);
         // The next number counts in place of what somebody puts there. But a record that had one before keeps it.
         const bool takesNext = !Contains(table_.DataFields, *column) || !GetInsertExpression(*column).empty();
-        if (takesNext) return isGiven(field) && !IsPut(field, record);
-        return isGiven(field) || (!modifiedFieldsOnly && !HasOwnValues(*column));
+        if (takesNext) return IsGiven(field, record) && !IsPut(field, record);
+        return IsGiven(field, record) || (!modifiedFieldsOnly && !HasOwnValues(*column));
     });
     return inserted;
 }
@@ -232,9 +225,8 @@ TFieldList TSQLGenerator::FindMade(const TFieldList& written, bool mayChange) {
 // What the server makes for the record is not what it may have been copied with.
 TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly) {
     auto sql = GenerateInsertSQL(static_cast<const Item&>(record), modifiedFieldsOnly);
-    const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
     const auto inserted = FindInserted(record, modifiedFieldsOnly);  // while it is known what the program has put there
-    ShowCopies(record, isGiven);
+    ShowCopies(record);
     for (const auto& field : records_.Fields()) {
         if (!field->IsColumn()) continue;
         auto& cell = record.Cells()[field->FieldNo - 1];
@@ -260,11 +252,10 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     }
     if (table.Name.empty()) return sql;
     const auto inserted = FindInserted(record, modifiedFieldsOnly);
-    const auto isGiven = [&](const TFieldDesc& field) { return IsGiven(field, record); };
     std::string columns, values, overriding;
     for (const auto* column : table.Fields) {
         auto value = GetInsertExpression(*column);
-        if (Contains(inserted, *column)) value = AddMarker(sql, FindNewValue(*column, isGiven, record), record);
+        if (Contains(inserted, *column)) value = AddMarker(sql, FindNewValue(*column, record), record);
         if (value.empty()) continue;
         AddToList(columns, GetColumnName(*column));
         AddToList(values, value);
@@ -280,7 +271,7 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     TGeneratedSql sql;
     const auto& table = GetUpdatingTable();
     const auto& origins = records_.DescribeFieldOrigins();
-    const auto isChanged = [&](const TFieldDesc& field) { return IsChanged(field, newRecord, oldRecord); };
+    const auto isChanged = [&](const TFieldDesc& field) { return IsNew(field, newRecord, &oldRecord); };
     for (const auto& field : records_.Fields()) {
         if (!field->IsColumn() || !IsPut(*field, newRecord) || !isChanged(*field)) continue;
         if (!table.Has(*field)) RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
@@ -288,7 +279,7 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     }
     std::string changes;
     for (const auto* column : table.DataFields) {
-        const auto& field = FindNewValue(*column, isChanged, newRecord);
+        const auto& field = FindNewValue(*column, newRecord, &oldRecord);
         if (modifiedFieldsOnly && !isChanged(field)) continue;
         AddToList(changes, GetColumnName(*column) + " = " + AddMarker(sql, field, newRecord));
     }

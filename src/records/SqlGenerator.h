@@ -5,6 +5,7 @@
 
 #include "records/GeneratedSql.h"
 #include "records/RecordSet.h"
+#include "runtime/FunctionRef.h"
 
 // Writes the statements that bring changes to the records of a query back to a table, and those that read records again.
 //
@@ -86,12 +87,12 @@ private:
     std::string GetPrefix() const { return ParamIndex < 0 ? "" : "P_" + std::to_string(ParamIndex) + "_"; }
     std::string AddMarker(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const;
     bool IsCompared(const TFieldDesc& field) const;
-    using ColumnNames = std::function<std::string(const TFieldDesc&)>;
-    std::string GetConditions(TGeneratedSql& sql, const TFieldList& fields, const Item& record, const ColumnNames& getName) const;
-    const TFieldDesc& FindNewValue(const TFieldDesc& column, const std::function<bool(const TFieldDesc&)>& isNew,
-                                   const Item& record) const;
-    bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;
-    void ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const;
+    using ColumnNames = FunctionRef<std::string(const TFieldDesc&)>;
+    std::string GetConditions(TGeneratedSql& sql, const TFieldList& fields, const Item& record, ColumnNames getName) const;
+    // `old` is the record before an update; an INSERT has none.
+    bool IsNew(const TFieldDesc& field, const Item& record, const Item* old = nullptr);
+    const TFieldDesc& FindNewValue(const TFieldDesc& column, const Item& record, const Item* old = nullptr);
+    void ShowCopies(RecBuf& record, const Item* old = nullptr);
     bool HasOwnValues(const TFieldDesc& field);
     bool IsGiven(const TFieldDesc& field, const Item& record);
     bool CanBeInserted(const TFieldDesc& column) const;

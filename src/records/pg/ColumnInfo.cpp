@@ -6,6 +6,7 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
+#include "runtime/OnFailure.h"
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
 
@@ -70,24 +71,22 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
 
 // Records differ in the columns of a unique index. Where some of these are numbered, the numbers do it, as in a key: an invoice
 // is copied within its shop. Where the whole key stands among them, it does.
-void SetUnique(PgColumnInfos& columns, const std::vector<std::size_t>& indexed) {
-    const auto isNumbered = [&](std::size_t column) { return columns[column].IsNumbered(); };
-    const auto isKey = [&](std::size_t column) { return columns[column].IsKey; };
-    const auto isOfKey = [&](const auto& column) { return column.IsKey && column.TableOID == columns[indexed.front()].TableOID; };
+void SetUnique(const PgColumnInfos& columns, const std::vector<PgColumnInfo*>& indexed) {
+    const auto isOfKey = [&](const auto& column) { return column.IsKey && column.TableOID == indexed.front()->TableOID; };
     const auto keySize = std::ranges::count_if(columns, isOfKey);
-    const bool hasKey = keySize > 0 && std::ranges::count_if(indexed, isKey) == keySize;
+    const bool hasKey = keySize > 0 && std::ranges::count(indexed, true, &PgColumnInfo::IsKey) == keySize;
     if (hasKey && std::ssize(indexed) > keySize) return;
-    const bool hasNumbers = std::ranges::any_of(indexed, isNumbered);
-    for (const auto column : indexed) columns[column].IsUnique |= !hasNumbers || isNumbered(column);
+    const bool hasNumbers = std::ranges::any_of(indexed, &PgColumnInfo::IsNumbered);
+    for (auto* column : indexed) column->IsUnique |= !hasNumbers || column->IsNumbered();
 }
 
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
-    PgColumnInfos columns;
-    std::map<std::string_view, std::vector<std::size_t>> indexes;  // the unique ones, with their columns
     const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 18);
+    PgColumnInfos columns(static_cast<std::size_t>(rows.RowCount()));
+    std::map<std::string_view, std::vector<PgColumnInfo*>> indexes;  // the unique ones, with their columns
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
-        auto& column = columns.emplace_back();
+        auto& column = columns[static_cast<std::size_t>(row)];
         column.TableOID = ToOid(value(0));
         column.Column = TryParseDecimal<std::int16_t>(value(1)).value_or(0);
         column.Name = value(2);
@@ -106,7 +105,7 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         column.HasRules = value(15) == "t";
         column.HasOwnDefaults = value(16) == "t";
         for (const auto index : SplitText(rows.GetValue(17, row), "{,}")) {
-            if (!index.empty()) indexes[index].push_back(columns.size() - 1);
+            if (!index.empty()) indexes[index].push_back(&column);
         }
         column.ChangesInserts = (events & 4) != 0 || column.HasRules;
         column.ChangesUpdates = (events & 16) != 0 || column.HasRules;
@@ -116,6 +115,14 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
 }
 
 }  // namespace
+
+const PgColumnInfo* FindColumn(const PgColumnInfos& columns, const TPgSQLFieldDesc& field) {
+    const auto isColumn = [&](const auto& column) {
+        return column.TableOID == field.TableOID && column.Column == field.TableColumn;
+    };
+    const auto found = std::ranges::find_if(columns, isColumn);
+    return found == columns.end() ? nullptr : &*found;
+}
 
 PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::uint32_t>& tables) {
     if (tables.empty()) return {};
@@ -141,24 +148,17 @@ PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::vector<st
     return conditions.empty() ? PgColumnInfos() : Read(connection, conditions);
 }
 
-bool TPgExtFieldsInfoThread::Request(std::set<std::uint32_t> tables) {
-    if (answer_.valid()) return false;
-    auto answer = std::make_shared<std::promise<PgColumnInfos>>();
-    answer_ = answer->get_future();
-    worker_.emplace([answer, other = connection_.GetSecond(), tables = std::move(tables)](std::stop_token) mutable {
-        const auto session = std::move(other);  // free for others as soon as this is done
-        try {
+void TPgExtFieldsInfoThread::Request(std::set<std::uint32_t> tables) {
+    if (answer_.valid()) return;
+    const auto question = std::make_shared<std::packaged_task<PgColumnInfos()>>(
+        [other = connection_.GetSecond(), tables = std::move(tables)]() mutable {
+            const auto session = std::move(other);  // free for others as soon as this is done
+            const OnFailure close([&] { session->Disconnect(); });
             session->Connect();
-            answer->set_value(ReadColumnInfos(*session, tables));
-        } catch (...) {
-            session->Disconnect();
-            answer->set_exception(std::current_exception());
-        }
-    });
-    return true;
+            return ReadColumnInfos(*session, tables);
+        });
+    answer_ = question->get_future();
+    worker_.emplace([question](std::stop_token) { (*question)(); });
 }
 
-PgColumnInfos TPgExtFieldsInfoThread::Take() {
-    if (!answer_.valid()) return {};
-    return answer_.get();
-}
+PgColumnInfos TPgExtFieldsInfoThread::Take() { return answer_.valid() ? answer_.get() : PgColumnInfos(); }

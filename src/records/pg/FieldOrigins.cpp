@@ -10,36 +10,67 @@
 
 namespace {
 
-const PgColumnInfo* FindColumn(const PgColumnInfos& columns, const TPgSQLFieldDesc& field) {
-    const auto found = std::ranges::find_if(columns, [&](const PgColumnInfo& column) {
-        return column.TableOID == field.TableOID && column.Column == field.TableColumn;
-    });
-    return found == columns.end() ? nullptr : &*found;
-}
+constexpr std::size_t none = std::string::npos;
 
-// Says for each field which item of the FROM clause it comes from, as far as the select list tells.
-class SelectList {
+// Says for each field which item of the FROM clause it comes from, as far as the text of the query tells.
+class OriginFinder {
 public:
+    OriginFinder(const TQuerySources& sources, const PgColumnInfos& columns, const TFieldDescs& fields)
+        : sources_(sources), columns_(columns) {
+        for (const auto& table : sources.Tables) AddTable({table}, FindTable(table));
+        for (const auto& column : sources.Columns) AddEntry(column);
+        // The program may have added fields of its own.
+        const auto isColumn = [](const auto& field) { return !field->ParentField && field->ActualFieldNo >= 0; };
+        Align(static_cast<std::size_t>(std::ranges::count_if(fields, isColumn)));
+    }
+
+    std::vector<TTableOrigin> Tables;
+
+    // Sets the column of a field when the server has not told it.
+    void Name(TPgSQLFieldDesc& field) const {
+        const auto& place = PlaceOf(field);
+        const auto item = place.Item == none ? FindOnlyOneWith(place.Name) : place.Item;
+        const auto* found = place.Column || item == none ? place.Column : FindByName(item, place.Name);
+        if (!found) return;
+        field.TableOID = found->TableOID;
+        field.TableColumn = found->Column;
+        field.IsTableColumn = true;
+    }
+
+    // The table that a field comes from; `none` also when nobody knows which one is meant.
+    std::size_t Find(const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
+        const auto& place = PlaceOf(field);
+        if (sources_.HasOneRecordOf(column.Table)) return FindOrAdd(column);
+        if (place.Column && place.Column != &column) return none;  // the table has other columns by now
+        if (place.Item != none) return oids_[place.Item] == column.TableOID ? place.Item : none;
+        // If two tables had a column of that name, the server would not take it without a prefix.
+        const auto found = FindOnly([&](std::size_t item) { return oids_[item] == column.TableOID; });
+        const bool isClear = found != none && place.Name == column.Name && !Tables[found].RenamesColumns;
+        return isClear && !sources_.MergesColumns ? found : none;
+    }
+
+private:
     struct Place {
-        int Item = -1;                         // of the FROM clause; -1 when that is not clear
+        std::size_t Item = none;               // of the FROM clause; `none` when that is not clear
         std::string Name;                      // that the select list has for the field; empty for an expression
         const PgColumnInfo* Column = nullptr;  // when the field comes from a star
     };
-
-    SelectList(const TQuerySources& sources, const PgColumnInfos& columns, int fieldCount)
-        : sources_(sources), columns_(columns) {
-        for (const auto& table : sources.Tables) tables_.push_back(FindTable(table));
-        for (const auto& column : sources.Columns) Add(column);
-        Align(static_cast<std::size_t>(fieldCount));
-    }
-
-    std::uint32_t GetTableOID(int item) const { return item < 0 ? 0 : tables_[static_cast<std::size_t>(item)]; }
-    const Place& operator[](int field) const { return places_[static_cast<std::size_t>(field)]; }
-
-private:
     struct Entry : Place {
         bool IsMany = false;  // an unknown number of fields
     };
+
+    const Place& PlaceOf(const TPgSQLFieldDesc& field) const { return places_[static_cast<std::size_t>(field.ActualFieldNo)]; }
+
+    // The item that is so, unless another one is as well.
+    template <class Test> std::size_t FindOnly(Test&& isSo) const {
+        std::size_t found = none;
+        for (std::size_t item = 0; item < Tables.size(); ++item) {
+            if (!isSo(item)) continue;
+            if (found != none) return none;
+            found = item;
+        }
+        return found;
+    }
 
     // 0 when the catalog was not asked for it, or when several tables are called so.
     std::uint32_t FindTable(const TVkTableInfo& table) const {
@@ -54,33 +85,49 @@ private:
         return found;
     }
 
-    int FindItem(const std::string& prefix) const {
-        const auto isCalled = [&](const auto& table) { return table.IsCalled(prefix); };
-        const auto found = std::ranges::find_if(sources_.Tables, isCalled);
-        const bool isClear =
-            found != sources_.Tables.end() && std::find_if(found + 1, sources_.Tables.end(), isCalled) == sources_.Tables.end();
-        return isClear ? static_cast<int>(found - sources_.Tables.begin()) : -1;
+    void AddTable(TTableOrigin table, std::uint32_t oid) {
+        table.MayLackRecords = sources_.HasOuterJoins;
+        table.MayHideValues = sources_.HasGroupingSets;
+        const auto column = std::ranges::find(columns_, oid, &PgColumnInfo::TableOID);
+        if (column != columns_.end()) {
+            table.Schema = column->Schema;
+            table.Name = column->Table;
+            table.RepeatsKeys = column->IsInherited && !table.IsOnly;
+            static_cast<TTableRules&>(table) = *column;
+        }
+        Tables.push_back(std::move(table));
+        oids_.push_back(oid);
     }
 
-    void Add(const TVkColumnInfo& column) {
-        const int item = column.Table.empty() ? -1 : FindItem(column.Table);
+    std::size_t FindOrAdd(const PgColumnInfo& column) {
+        const auto isSame = [&](const auto& table) { return table.Name == column.Table && table.Schema == column.Schema; };
+        const auto found = static_cast<std::size_t>(std::ranges::find_if(Tables, isSame) - Tables.begin());
+        if (found == Tables.size()) {  // it stands in a subquery
+            const auto name = PgSQLInfo.QuoteIfNeeded(column.Schema) + "." + PgSQLInfo.QuoteIfNeeded(column.Table);
+            AddTable({{.TableName = name}}, column.TableOID);
+        }
+        return found;
+    }
+
+    void AddEntry(const TVkColumnInfo& column) {
+        const auto isCalled = [&](std::size_t item) { return Tables[item].IsCalled(column.Table); };
+        const auto item = column.Table.empty() ? none : FindOnly(isCalled);
         if (column.Name != "*") {
-            const bool isClear = !column.IsExpression && (item >= 0 || column.Table.empty());
+            const bool isClear = !column.IsExpression && (item != none || column.Table.empty());
             entries_.push_back({{item, isClear ? column.Name : ""}});
         } else if (!column.Table.empty()) {
             AddColumns(item);
         } else if (column.IsExpression || sources_.MergesColumns) {
             entries_.push_back({{}, true});
         } else {
-            for (int i = 0; i < std::ssize(sources_.Tables); ++i) AddColumns(i);
+            for (std::size_t i = 0; i < Tables.size(); ++i) AddColumns(i);
         }
     }
 
-    void AddColumns(int item) {
-        const auto table = GetTableOID(item);
-        if (table == 0) return entries_.push_back({{item}, true});
+    void AddColumns(std::size_t item) {
+        if (item == none || oids_[item] == 0) return entries_.push_back({{item}, true});
         for (const auto& column : columns_) {
-            if (column.TableOID == table) entries_.push_back({{item, column.Name, &column}});
+            if (column.TableOID == oids_[item]) entries_.push_back({{item, column.Name, &column}});
         }
     }
 
@@ -102,108 +149,25 @@ private:
         for (auto i = before; i < fieldCount - behind; ++i) places_[i].Item = first->Item;
     }
 
-    const TQuerySources& sources_;
-    const PgColumnInfos& columns_;
-    std::vector<std::uint32_t> tables_;
-    std::vector<Entry> entries_;
-    std::vector<Place> places_;
-};
-
-class OriginFinder {
-public:
-    OriginFinder(const TQuerySources& sources, const PgColumnInfos& columns, const TFieldDescs& fields)
-        : sources_(sources), columns_(columns), list_(sources, columns, CountColumns(fields)) {
-        for (const auto& table : sources.Tables) Tables.push_back({table});
-        for (int i = 0; i < std::ssize(Tables); ++i) SetNames(Tables[static_cast<std::size_t>(i)], list_.GetTableOID(i));
-    }
-
-    std::vector<TTableOrigin> Tables;
-
-    // Sets the column of a field when the server has not told it.
-    void Name(TPgSQLFieldDesc& field) const {
-        const auto& place = list_[field.ActualFieldNo];
-        const PgColumnInfo* found = place.Column;
-        for (int i = 0; i < std::ssize(Tables) && !found; ++i) {
-            const bool isWanted = place.Item == i || (place.Item < 0 && !place.Name.empty() && IsOnlyOneWith(place.Name, i));
-            if (isWanted) found = FindByName(i, place.Name);
-        }
-        if (!found) return;
-        field.TableOID = found->TableOID;
-        field.TableColumn = found->Column;
-        field.IsTableColumn = true;
-    }
-
-    // The table that a field comes from; -1 when there is none, or when nobody knows which one is meant.
-    int Find(const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
-        const auto& place = list_[field.ActualFieldNo];
-        if (sources_.HasOneRecordOf(column.Table)) return FindOrAdd(column);
-        if (place.Column && place.Column != &column) return -1;  // the table has other columns by now
-        if (place.Item >= 0) return list_.GetTableOID(place.Item) == column.TableOID ? place.Item : -1;
-        // If two tables had a column of that name, the server would not take it without a prefix.
-        int found = -1;
-        for (int i = 0; i < std::ssize(sources_.Tables); ++i) {
-            if (list_.GetTableOID(i) != column.TableOID) continue;
-            const bool isClear = found < 0 && place.Name == column.Name && !Tables[static_cast<std::size_t>(i)].RenamesColumns;
-            if (!isClear || sources_.MergesColumns) return -1;
-            found = i;
-        }
-        return found;
-    }
-
-private:
-    // The program may have added fields of its own.
-    static int CountColumns(const TFieldDescs& fields) {
-        const auto isColumn = [](const auto& field) { return !field->ParentField && field->ActualFieldNo >= 0; };
-        return static_cast<int>(std::ranges::count_if(fields, isColumn));
-    }
-
-    void SetNames(TTableOrigin& table, std::uint32_t oid) const {
-        const auto column = std::ranges::find(columns_, oid, &PgColumnInfo::TableOID);
-        table.MayLackRecords = sources_.HasOuterJoins;
-        table.MayHideValues = sources_.HasGroupingSets;
-        if (column == columns_.end()) return;
-        table.Schema = column->Schema;
-        table.Name = column->Table;
-        table.RepeatsKeys = column->IsInherited && !table.IsOnly;
-        table.ChangesInserts = column->ChangesInserts;
-        table.ChangesUpdates = column->ChangesUpdates;
-        table.HasRules = column->HasRules;
-    }
-
-    int FindOrAdd(const PgColumnInfo& column) {
-        for (int i = 0; i < std::ssize(Tables); ++i) {
-            const auto& table = Tables[static_cast<std::size_t>(i)];
-            if (table.Name == column.Table && table.Schema == column.Schema) return i;
-        }
-        // It stands in a subquery.
-        TTableOrigin table;
-        table.TableName = PgSQLInfo.QuoteIfNeeded(column.Schema) + "." + PgSQLInfo.QuoteIfNeeded(column.Table);
-        SetNames(table, column.TableOID);
-        Tables.push_back(std::move(table));
-        return static_cast<int>(Tables.size()) - 1;
-    }
-
-    const PgColumnInfo* FindByName(int item, const std::string& name) const {
-        if (Tables[static_cast<std::size_t>(item)].RenamesColumns) return nullptr;
+    const PgColumnInfo* FindByName(std::size_t item, const std::string& name) const {
+        if (Tables[item].RenamesColumns) return nullptr;
         const auto found = std::ranges::find_if(columns_, [&](const PgColumnInfo& column) {
-            return column.TableOID == list_.GetTableOID(item) && IsSameName(name, column.Name);
+            return column.TableOID == oids_[item] && IsSameName(name, column.Name);
         });
         return found == columns_.end() ? nullptr : &*found;
     }
 
-    bool IsOnlyOneWith(const std::string& name, int item) const {
-        if (sources_.MergesColumns) return false;
-        for (int i = 0; i < std::ssize(sources_.Tables); ++i) {
-            const bool mayHaveIt =
-                list_.GetTableOID(i) == 0 || Tables[static_cast<std::size_t>(i)].RenamesColumns || FindByName(i, name);
-            if (i != item && mayHaveIt) return false;
-        }
-        return true;
+    std::size_t FindOnlyOneWith(const std::string& name) const {
+        if (name.empty() || sources_.MergesColumns) return none;
+        return FindOnly(
+            [&](std::size_t item) { return oids_[item] == 0 || Tables[item].RenamesColumns || FindByName(item, name); });
     }
 
     const TQuerySources& sources_;
     const PgColumnInfos& columns_;
-    SelectList list_;
+    std::vector<std::uint32_t> oids_;  // of the tables
+    std::vector<Entry> entries_;       // of the select list
+    std::vector<Place> places_;        // of the fields
 };
 
 void SetAttributes(TPgSQLFieldDesc& field, const PgColumnInfo& column) {
@@ -220,14 +184,12 @@ TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& 
     const auto type = types.GetWireType(field.TypeOID);
     const auto family = FamilyOf(field.DataType);
     // Of these something is not shown: milliseconds, the reference system of a geometry.
-    if (field.DataType == dtDateTime || family == PgFamily::Geometry) return {TFieldComparison::No};
+    if (field.DataType == dtDateTime || family == PgFamily::Geometry) return {.IsPossible = false};
     const auto* known = FindBuiltInType(field.TypeOID);
-    const bool isShape = (type >= oidPoint && type <= oidLine) || type == oidCircle;
-    const bool hasOrder = known && !isShape && type != oidJson && type != oidXml && type != oidRefCursor;
     const bool findsOthers = type == oidInterval && !column.IsKey;  // 30 days are a month
     TFieldComparison comparison{.Equals = EqualsOf(column.EqualsIn)};
     if (column.HasArrays) comparison.ListType = column.Type + "[]";
-    if (hasOrder && !findsOthers) return comparison;
+    if (known && HasExactEquals(type) && !findsOthers) return comparison;
     comparison.ValueType = column.Type;
     if (column.IsKey) return comparison;
     // Others may have no "=", or one that finds several values. But a key has one that finds its own.
@@ -254,6 +216,11 @@ void DropPartialKeys(TFieldOrigins& origins, const TFieldDescs& fields, const Pg
 }
 
 }  // namespace
+
+bool HasExactEquals(std::uint32_t typeOid) {
+    const bool isShape = (typeOid >= oidPoint && typeOid <= oidLine) || typeOid == oidCircle;
+    return !isShape && typeOid != oidJson && typeOid != oidXml && typeOid != oidRefCursor;
+}
 
 std::set<std::uint32_t> GetTables(const TFieldDescs& fields) {
     std::set<std::uint32_t> tables;
@@ -295,16 +262,9 @@ TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigi
         if (column && FindBuiltInType(column->Stored().TypeOID)) origins[*field].Comparison.Equals = EqualsOf("pg_catalog");
         if (!info) continue;
         SetAttributes(*column, *info);
-        const int table = finder.Find(*column, *info);
-        origins[*field] = {table,
-                           info->IsKey && table >= 0,
-                           false,
-                           info->IsNotNull,
-                           info->IsUnique,
-                           info->IsComputed,
-                           info->DefaultExpression,
-                           info->HasOwnDefaults,
-                           GetComparison(connection.GetTypes(), column->Stored(), *info)};
+        const auto table = static_cast<int>(finder.Find(*column, *info));  // -1 for `none`
+        origins[*field] = {*info, table, false, GetComparison(connection.GetTypes(), column->Stored(), *info)};
+        origins[*field].IsKey &= table >= 0;
     }
     origins.Tables = std::move(finder.Tables);
     DropPartialKeys(origins, fields, columns);

@@ -3,18 +3,18 @@
 #include <optional>
 #include <string>
 
-#include "records/KeyFields.h"
+#include "pg/statement/Command.h"
 #include "records/memory/SharedRecords.h"
 #include "records/pg/ColumnInfo.h"
 
 // What is known of the statement that has brought the records of a result. It stays with them.
 struct PgRecordOrigin final : RecordOrigin {
-    PgRecordOrigin(std::string query, bool hasEscapes, std::int32_t shownZoneOffset, const TPgSQLConnection& connection)
-        : Query(std::move(query)),
-          HasEscapes(hasEscapes),
-          Settings(connection.GetCodecSettings()),
-          Database(connection.GetPlace()),
-          Schema(connection.Settings.Schema) {
+    PgRecordOrigin(const TPgSQLCommand& command, std::string_view query, std::int32_t shownZoneOffset)
+        : Query(query),
+          HasEscapes(command.GetParsedSQL()->HasEscapes),
+          Settings(command.GetConnection().GetCodecSettings()),
+          Database(command.GetConnection().GetPlace()),
+          Schema(command.GetConnection().Settings.Schema) {
         Settings.ShownZoneOffset = shownZoneOffset;
     }
 
@@ -30,6 +30,9 @@ struct PgRecordOrigin final : RecordOrigin {
 // tables, if they are known already.
 TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigin& origin, const TFieldDescs& fields,
                                PgColumnInfos columns);
+
+// Whether "=" holds for equal values of the type alone. Shapes are compared by their area, if at all, and documents not at all.
+bool HasExactEquals(std::uint32_t typeOid);
 
 // The tables that the server has named.
 std::set<std::uint32_t> GetTables(const TFieldDescs& fields);

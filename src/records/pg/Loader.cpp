@@ -20,22 +20,9 @@ constexpr std::string_view BinaryHeader{"PGCOPY\n\377\r\n\0\0\0\0\0\0\0\0\0", 19
 std::string EscapeForCopy(std::string_view text) {
     std::string escaped;
     for (const char c : text) {
-        switch (c) {
-            case '\\':
-                escaped += "\\\\";
-                break;
-            case '\t':
-                escaped += "\\t";
-                break;
-            case '\n':
-                escaped += "\\n";
-                break;
-            case '\r':
-                escaped += "\\r";
-                break;
-            default:
-                escaped += c;
-        }
+        const char letter = c == '\t' ? 't' : c == '\n' ? 'n' : c == '\r' ? 'r' : c;
+        if (letter != c || c == '\\') escaped += '\\';
+        escaped += letter;
     }
     return escaped;
 }

@@ -26,7 +26,6 @@ using enum TConvertStatus;
 namespace {
 
 bool IsText(TDataType type) { return IsSliceType(type) && !IsBytesType(type); }
-bool IsWide(TDataType type) { return IsWideText(type) || type == dtFixedWideChar; }
 bool IsDate(TDataType type) { return type == dtDate || type == dtPgDate; }
 bool IsTimeOfDay(TDataType type) { return type == dtTime || type == dtPgTime; }
 
@@ -209,26 +208,21 @@ MappedColumn::Source MappedColumn::SourceOf(const Cell& cell, const TPgSQLFieldD
         ValueToCell(decimal, dtPgNumeric, oidNumeric, source.Value, {{}, memory_});
         source.Type = dtPgNumeric;
     } else if (source.Type != dtPgNumeric && ShowsNumeric(side)) {
-        if (const auto status = Convert({dtPgNumeric, cell}, source.Type); status != csSuccess) Fail(status, cell, side);
+        Convert({dtPgNumeric, cell}, cell, side, source.Type);
         source.Value = value_;
     }
     return source;
 }
 
 // What a converter makes of the value becomes value_.
-TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool isBack) {
+void MappedColumn::Convert(const Source& source, const Cell& cell, const TPgSQLFieldDesc& side, TDataType to, bool isBack) {
     if ((to == dtFloat || to == dtSingle) && source.Type == dtMemo) {
-        if (const auto number = SpecialNumberOf(source.Value.Text())) {
-            value_.SetNumber(*number);
-            return csSuccess;
-        }
+        if (const auto number = SpecialNumberOf(source.Value.Text())) return value_.SetNumber(*number);
     }
-    const auto loss = rule_.IgnoreErrors ? CellConversion::Anything : CellConversion::Nothing;
-    return ConvertCell(source.Value, source.Type, {to, loss, rule_.FieldLength, rule_.FieldScale, isBack}, value_, memory_);
-}
-
-void MappedColumn::Convert(const Cell& cell, const TPgSQLFieldDesc& side, TDataType to, bool isBack) {
-    if (const auto status = Convert(SourceOf(cell, side), to, isBack); status != csSuccess) Fail(status, cell, side);
+    const CellConversion conversion{to, rule_.IgnoreErrors ? CellConversion::Anything : CellConversion::Nothing,
+                                    rule_.FieldLength, rule_.FieldScale, isBack};
+    const auto status = ConvertCell(source.Value, source.Type, conversion, value_, memory_);
+    if (status != csSuccess) Fail(status, cell, side);
 }
 
 // The date or time that a value is, or that its text says. Values with a time zone are shown in one, also where the type has no
@@ -315,7 +309,7 @@ void MappedColumn::ReadSlice(const Cell& cell) {
         if (isCut && !rule_.IgnoreErrors) Fail(wantsText ? csStringTruncated : csBinaryTruncated, cell, column_);
         slice = cut;
     }
-    if (IsWide(wanted)) {
+    if (FamilyOf(wanted) == PgFamily::WideText) {
         const auto wide = DecodeUtf8(slice);
         if (own == dtBlob && !rule_.IgnoreErrors && EncodeUtf8(wide) != slice) Fail(csInvalidDataMapping, cell, column_);
         slice = memory_.Copy(AsText(std::as_bytes(std::span(wide))));
@@ -390,9 +384,7 @@ Variant MappedColumn::Write(const Cell& shown) {
     memory_.Clear();
     const auto wanted = shown_.DataType, to = TypeForConverters(column_);
     const auto family = FamilyOf(column_.DataType);
-    if (wanted == dtGuid && !rule_.IgnoreErrors) {  // such a field takes any text
-        if (const auto status = Convert({dtMemo, shown}, dtGuid); status != csSuccess) Fail(status, shown, shown_);
-    }
+    if (wanted == dtGuid && !rule_.IgnoreErrors) Convert({dtMemo, shown}, shown, shown_, dtGuid);  // such a field takes any text
     if (IsMoment(column_.DataType)) return WriteMoment(shown);
     // These fields take any number, and those any text.
     const bool isExact = to == dtCurrency && FamilyOf(wanted) == PgFamily::Decimal;

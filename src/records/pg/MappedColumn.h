@@ -43,8 +43,10 @@ private:
     std::string_view TextOf(const Cell& cell, const TPgSQLFieldDesc& side);
     Ref<TCustomPgTimeStamp> MomentOf(const Cell& cell, const TPgSQLFieldDesc& side, bool timeOnly);
     Ref<TCustomPgTimeStamp> NearMomentOf(const Cell& cell, bool timeOnly);
-    void Convert(const Cell& cell, const TPgSQLFieldDesc& side, TDataType to, bool isBack = false);
-    TConvertStatus Convert(const Source& source, TDataType to, bool isBack = false);
+    void Convert(const Source& source, const Cell& cell, const TPgSQLFieldDesc& side, TDataType to, bool isBack = false);
+    void Convert(const Cell& cell, const TPgSQLFieldDesc& side, TDataType to, bool isBack = false) {
+        Convert(SourceOf(cell, side), cell, side, to, isBack);
+    }
     Ref<TVkSharedObject> ObjectOf(std::string_view text, TDataType type) const;
     void ReadSlice(const Cell& cell);
     void ReadMoment(const Cell& cell);

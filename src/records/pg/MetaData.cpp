@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 #include "pg/catalog/Routine.h"
 #include "pg/protocol/Question.h"
@@ -20,140 +21,112 @@ struct Condition {
 };
 
 struct CatalogQuery {
-    std::string_view Kind;                   // in lower case
-    std::array<std::string_view, 3> Select;  // its parts, of which the first two may be missing
+    std::string_view Kind;  // in lower case
+    std::string_view Select;
     std::string_view From;
-    std::string_view Where;  // always holds; may be empty
     std::string_view OrderBy;
-    std::array<Condition, 5> Conditions;  // names and numbers
-    std::string_view SchemaRestriction;   // of n.nspname, where SCOPE counts; empty: it is an ordinary condition
+    std::array<Condition, 3> Conditions;    // names and numbers
+    std::string_view SchemaRestriction;     // of n.nspname, where SCOPE counts; empty: it is an ordinary condition
+    std::array<std::string_view, 2> First;  // columns in front of the others. Those of a table mean that From is joined to it
+    std::string_view Where;                 // always holds
 };
 
 constexpr std::string_view ofTable =
     "pg_catalog.current_database() AS TABLE_CATALOG,"
     " n.nspname AS TABLE_SCHEMA, c.relname AS TABLE_NAME, c.oid AS TABLE_OID, ";
+constexpr std::string_view fromTable = "pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace";
+constexpr Condition tableConditions[] = {{"TABLE_NAME", "c.relname"}, {"TABLE_OID", "c.oid"}};
+
 constexpr std::string_view ofIndex =
     "pg_catalog.current_database() AS INDEX_CATALOG,"
     " n.nspname AS INDEX_SCHEMA, x.relname AS INDEX_NAME, x.oid AS INDEX_OID, ";
 
 constexpr CatalogQuery queries[] = {
     {"tables",
-     {ofTable, "",
-      "CASE WHEN c.relkind = ANY ('{r,p}') THEN 'TABLE' WHEN c.relkind = 'v' THEN 'VIEW' END::varchar(5) AS TABLE_TYPE"},
-     "pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace",
+     "CASE WHEN c.relkind = ANY ('{r,p}') THEN 'TABLE' WHEN c.relkind = 'v' THEN 'VIEW' END::varchar(5) AS TABLE_TYPE",
      "",
      "n.nspname, c.relname",
-     {{{"TABLE_NAME", "c.relname"}, {"TABLE_OID", "c.oid"}}},
-     "TABLE_SCHEMA"},
+     {},
+     "TABLE_SCHEMA",
+     {ofTable}},
     {"columns",
-     {ofTable, "",
-      "a.attname AS COLUMN_NAME, a.attnum AS POSITION, a.atttypid AS DATA_TYPE, a.attlen AS DATA_LENGTH,"
-      " 0 AS DATA_PRECISION, 0 AS DATA_SCALE, a.atttypmod AS TYPE_MODIFIER,"
-      " CASE WHEN a.attnotnull THEN 0 ELSE 1 END AS NULLABLE,"
-      " pg_catalog.pg_get_expr(d.adbin, d.adrelid) AS DEFAULT_VALUE"},
-     "pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace"
+     "a.attname AS COLUMN_NAME, a.attnum AS POSITION, a.atttypid AS DATA_TYPE, a.attlen AS DATA_LENGTH,"
+     " 0 AS DATA_PRECISION, 0 AS DATA_SCALE, a.atttypmod AS TYPE_MODIFIER,"
+     " CASE WHEN a.attnotnull THEN 0 ELSE 1 END AS NULLABLE,"
+     " pg_catalog.pg_get_expr(d.adbin, d.adrelid) AS DEFAULT_VALUE",
      " JOIN pg_catalog.pg_attribute a ON a.attrelid = c.oid"
      " LEFT JOIN pg_catalog.pg_attrdef d ON d.adrelid = a.attrelid AND d.adnum = a.attnum",
-     // Indexes and sequences have attributes, too.
-     "c.relkind <> ALL ('{i,I,S,t}') AND a.attnum > 0 AND NOT a.attisdropped",
      "n.nspname, c.relname, a.attnum",
-     {{{"TABLE_NAME", "c.relname"}, {"TABLE_OID", "c.oid"}, {"COLUMN_NAME", "a.attname"}}},
-     "TABLE_SCHEMA"},
+     {{{"COLUMN_NAME", "a.attname"}}},
+     "TABLE_SCHEMA",
+     {ofTable},
+     // Indexes and sequences have attributes, too.
+     "c.relkind <> ALL ('{i,I,S,t}') AND a.attnum > 0 AND NOT a.attisdropped"},
     {"procedures",
-     {"", "",
-      "pg_catalog.current_database() AS PROCEDURE_CATALOG, n.nspname AS PROCEDURE_SCHEMA, p.proname AS PROCEDURE_NAME,"
-      " CASE WHEN p.kind = 'p' THEN 'PROCEDURE' ELSE 'FUNCTION' END::varchar(50) AS PROCEDURE_TYPE"},
+     "pg_catalog.current_database() AS PROCEDURE_CATALOG, n.nspname AS PROCEDURE_SCHEMA, p.proname AS PROCEDURE_NAME,"
+     " CASE WHEN p.kind = 'p' THEN 'PROCEDURE' ELSE 'FUNCTION' END::varchar(50) AS PROCEDURE_TYPE",
      "(SELECT oid, proname, pronamespace, prokind AS kind FROM pg_catalog.pg_proc) p"
      " JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace",
-     "",
      "n.nspname, p.proname, p.oid",
      {{{"PROCEDURE_NAME", "p.proname"}}},
      "PROCEDURE_SCHEMA"},
     {"indexes",
-     {ofTable, ofIndex, "CASE WHEN i.indisunique THEN 1 ELSE 0 END AS UNIQUE"},
-     "pg_catalog.pg_index i JOIN pg_catalog.pg_class x ON x.oid = i.indexrelid"
-     " JOIN pg_catalog.pg_class c ON c.oid = i.indrelid JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace",
-     "",
+     "CASE WHEN i.indisunique THEN 1 ELSE 0 END AS UNIQUE",
+     " JOIN pg_catalog.pg_index i ON i.indrelid = c.oid JOIN pg_catalog.pg_class x ON x.oid = i.indexrelid",
      "n.nspname, c.relname, x.relname",
-     {{{"TABLE_SCHEMA", "n.nspname"},
-       {"TABLE_NAME", "c.relname"},
-       {"TABLE_OID", "c.oid"},
-       {"INDEX_NAME", "x.relname"},
-       {"INDEX_OID", "x.oid"}}},
-     ""},
+     {{{"TABLE_SCHEMA", "n.nspname"}, {"INDEX_NAME", "x.relname"}, {"INDEX_OID", "x.oid"}}},
+     "",
+     {ofTable, ofIndex}},
     {"indexcolumns",
-     {ofTable, ofIndex,
-      "a.attname AS COLUMN_NAME, i.position + 1 AS COLUMN_POSITION,"
-      " i.indoption[i.position] & 1 AS DESCENDING"},
-     "(SELECT *, pg_catalog.generate_series(0, indnatts - 1) AS position FROM pg_catalog.pg_index) i"
-     " JOIN pg_catalog.pg_class x ON x.oid = i.indexrelid JOIN pg_catalog.pg_class c ON c.oid = i.indrelid"
-     " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace"
+     "a.attname AS COLUMN_NAME, i.position + 1 AS COLUMN_POSITION, i.indoption[i.position] & 1 AS DESCENDING",
+     " JOIN (SELECT *, pg_catalog.generate_series(0, indnatts - 1) AS position FROM pg_catalog.pg_index) i"
+     " ON i.indrelid = c.oid JOIN pg_catalog.pg_class x ON x.oid = i.indexrelid"
      " JOIN pg_catalog.pg_attribute a ON a.attrelid = c.oid AND a.attnum = i.indkey[i.position]",
-     "",
      "i.indisprimary DESC, n.nspname, c.relname, x.relname, i.position",
-     {{{"TABLE_NAME", "c.relname"}, {"TABLE_OID", "c.oid"}, {"INDEX_NAME", "x.relname"}, {"INDEX_OID", "x.oid"}}},
-     "TABLE_SCHEMA"},
+     {{{"INDEX_NAME", "x.relname"}, {"INDEX_OID", "x.oid"}}},
+     "TABLE_SCHEMA",
+     {ofTable, ofIndex}},
     {"constraints",
-     {ofTable, "",
-      "s.conname AS CONSTRAINT_NAME, CASE WHEN s.contype = 'n' THEN 'NOT NULL' WHEN s.contype = 'c' THEN 'CHECK'"
-      " WHEN s.contype = 'f' THEN 'FOREIGN KEY' WHEN s.contype = 'p' THEN 'PRIMARY KEY' WHEN s.contype = 'u' THEN 'UNIQUE'"
-      " END::varchar(11) AS CONSTRAINT_TYPE"},
-     "pg_catalog.pg_constraint s JOIN pg_catalog.pg_class c ON c.oid = s.conrelid"
-     " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace",
-     "",
+     "s.conname AS CONSTRAINT_NAME, CASE WHEN s.contype = 'n' THEN 'NOT NULL' WHEN s.contype = 'c' THEN 'CHECK'"
+     " WHEN s.contype = 'f' THEN 'FOREIGN KEY' WHEN s.contype = 'p' THEN 'PRIMARY KEY' WHEN s.contype = 'u' THEN 'UNIQUE'"
+     " END::varchar(11) AS CONSTRAINT_TYPE",
+     " JOIN pg_catalog.pg_constraint s ON s.conrelid = c.oid",
      "n.nspname, c.relname, s.conname",
-     {{{"TABLE_NAME", "c.relname"}, {"TABLE_OID", "c.oid"}, {"CONSTRAINT_NAME", "s.conname"}}},
-     "TABLE_SCHEMA"},
+     {{{"CONSTRAINT_NAME", "s.conname"}}},
+     "TABLE_SCHEMA",
+     {ofTable}},
     {"constraintcolumns",
-     {ofTable, "", "s.conname AS CONSTRAINT_NAME, a.attname AS COLUMN_NAME"},
-     "(SELECT *, pg_catalog.generate_series(1, pg_catalog.array_upper(conkey, 1)) AS position"
-     " FROM pg_catalog.pg_constraint) s JOIN pg_catalog.pg_class c ON c.oid = s.conrelid"
-     " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace"
+     "s.conname AS CONSTRAINT_NAME, a.attname AS COLUMN_NAME",
+     " JOIN (SELECT *, pg_catalog.generate_series(1, pg_catalog.array_upper(conkey, 1)) AS position"
+     " FROM pg_catalog.pg_constraint) s ON s.conrelid = c.oid"
      " JOIN pg_catalog.pg_attribute a ON a.attrelid = c.oid AND a.attnum = s.conkey[s.position]",
-     "",
      "n.nspname, c.relname, s.conname, s.position",
-     {{{"TABLE_SCHEMA", "n.nspname"},
-       {"TABLE_NAME", "c.relname"},
-       {"TABLE_OID", "c.oid"},
-       {"CONSTRAINT_NAME", "s.conname"},
-       {"COLUMN_NAME", "a.attname"}}},
-     "TABLE_SCHEMA"},
+     {{{"TABLE_SCHEMA", "n.nspname"}, {"CONSTRAINT_NAME", "s.conname"}, {"COLUMN_NAME", "a.attname"}}},
+     "TABLE_SCHEMA",
+     {ofTable}},
     {"datatypes",
-     {"", "",
-      "pg_catalog.current_database() AS DATATYPE_CATALOG, n.nspname AS DATATYPE_SCHEMA, t.typname AS DATATYPE_NAME,"
-      " t.oid AS DATATYPE_OID, t.typlen AS DATATYPE_LENGTH, CASE WHEN t.typtype = 'b' THEN 'base'"
-      " WHEN t.typtype = 'c' THEN 'composite' WHEN t.typtype = 'd' THEN 'domain' WHEN t.typtype = 'e' THEN 'enum'"
-      " WHEN t.typtype = 'p' THEN 'pseudo' END::varchar(9) AS DATATYPE_TYPE,"
-      " t.typrelid AS TABLE_OID, t.typbasetype AS DATATYPE_BASETYPE"},
+     "pg_catalog.current_database() AS DATATYPE_CATALOG, n.nspname AS DATATYPE_SCHEMA, t.typname AS DATATYPE_NAME,"
+     " t.oid AS DATATYPE_OID, t.typlen AS DATATYPE_LENGTH, CASE WHEN t.typtype = 'b' THEN 'base'"
+     " WHEN t.typtype = 'c' THEN 'composite' WHEN t.typtype = 'd' THEN 'domain' WHEN t.typtype = 'e' THEN 'enum'"
+     " WHEN t.typtype = 'p' THEN 'pseudo' END::varchar(9) AS DATATYPE_TYPE,"
+     " t.typrelid AS TABLE_OID, t.typbasetype AS DATATYPE_BASETYPE",
      "pg_catalog.pg_type t JOIN pg_catalog.pg_namespace n ON n.oid = t.typnamespace",
-     "",
      "n.nspname, t.typname",
-     {{{"DATATYPE_SCHEMA", "n.nspname"}, {"DATATYPE_NAME", "t.typname"}, {"DATATYPE_OID", "t.oid"}}},
-     ""},
+     {{{"DATATYPE_SCHEMA", "n.nspname"}, {"DATATYPE_NAME", "t.typname"}, {"DATATYPE_OID", "t.oid"}}}},
     {"sequences",
-     {"", "",
-      "pg_catalog.current_database() AS TABLE_CATALOG,"
-      " n.nspname AS SEQUENCE_SCHEMA, c.relname AS SEQUENCE_NAME, c.oid AS SEQUENCE_OID"},
-     "pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace",
-     "c.relkind = 'S'",
+     "pg_catalog.current_database() AS TABLE_CATALOG,"
+     " n.nspname AS SEQUENCE_SCHEMA, c.relname AS SEQUENCE_NAME, c.oid AS SEQUENCE_OID",
+     fromTable,
      "n.nspname, c.relname",
      {{{"SEQUENCE_NAME", "c.relname"}, {"SEQUENCE_OID", "c.oid"}}},
-     "SEQUENCE_SCHEMA"},
-    {"schemas",
-     {"", "", "pg_catalog.current_database() AS SCHEMA_CATALOG, n.nspname AS SCHEMA_NAME, n.oid AS SCHEMA_OID"},
-     "pg_catalog.pg_namespace n",
-     "",
-     "n.nspname",
+     "SEQUENCE_SCHEMA",
      {},
-     ""},
-    {"databases",
-     {"", "", "datname AS DATABASE_NAME, pg_catalog.pg_encoding_to_char(encoding) AS DATABASE_CHARSET"},
-     "pg_catalog.pg_database",
-     "",
-     "datname",
-     {},
-     ""},
-    {"users", {"", "", "usename AS USER_NAME"}, "pg_catalog.pg_user", "", "usename", {}, ""},
+     "c.relkind = 'S'"},
+    {"schemas", "pg_catalog.current_database() AS SCHEMA_CATALOG, n.nspname AS SCHEMA_NAME, n.oid AS SCHEMA_OID",
+     "pg_catalog.pg_namespace n", "n.nspname"},
+    {"databases", "datname AS DATABASE_NAME, pg_catalog.pg_encoding_to_char(encoding) AS DATABASE_CHARSET",
+     "pg_catalog.pg_database", "datname"},
+    {"users", "usename AS USER_NAME", "pg_catalog.pg_user", "usename"},
 };
 
 // Restrictions whose values are words of their own
@@ -165,7 +138,7 @@ struct Word {
 struct WordRestriction {
     std::string_view Kind;
     std::string_view Name;
-    std::array<Word, 5> Words;  // the word without a text holds when there is no restriction
+    std::array<Word, 3> Words;  // the word without a text holds when there is no restriction
     std::string_view Other;     // the condition for any other value, which stands for "?"; may be empty
 };
 
@@ -176,21 +149,9 @@ constexpr WordRestriction wordRestrictions[] = {
      "c.relkind = ?"},
     {"procedures", "PROCEDURE_TYPE", {{{"procedure", "p.kind = 'p'"}, {"function", "p.kind = 'f'"}}}, ""},
     {"indexcolumns", "UNIQUE", {{{"1", "i.indisunique"}, {"0", "NOT i.indisunique"}}}, ""},
-    {"constraints",
-     "CONSTRAINT_TYPE",
-     {{{"check", "s.contype = 'c'"},
-       {"foreign key", "s.contype = 'f'"},
-       {"primary key", "s.contype = 'p'"},
-       {"unique", "s.contype = 'u'"}}},
-     "s.contype = pg_catalog.lower(?)::pg_catalog.\"char\""},
-    {"datatypes",
-     "DATATYPE_TYPE",
-     {{{"base", "t.typtype = 'b'"},
-       {"composite", "t.typtype = 'c'"},
-       {"domain", "t.typtype = 'd'"},
-       {"enum", "t.typtype = 'e'"},
-       {"pseudo", "t.typtype = 'p'"}}},
-     "t.typtype = pg_catalog.lower(?)::pg_catalog.\"char\""},
+    // The first letter tells the type.
+    {"constraints", "CONSTRAINT_TYPE", {}, "s.contype = pg_catalog.lower(?)::pg_catalog.\"char\""},
+    {"datatypes", "DATATYPE_TYPE", {}, "t.typtype = pg_catalog.lower(?)::pg_catalog.\"char\""},
     {"datatypes", "DATATYPE_CATEGORY", {}, "t.typcategory = ?"},
     {"datatypes", "TYPINPUT", {}, "t.typinput = ?::pg_catalog.regproc"},
     {"datatypes", "TYPOUTPUT", {}, "t.typoutput = ?::pg_catalog.regproc"},
@@ -244,17 +205,20 @@ std::string GetSQL(const CatalogQuery& query, const NameValues& restrictions, bo
     if (!query.SchemaRestriction.empty()) {
         where.AddSchema(GetValue(restrictions, query.SchemaRestriction), EqualsNoCase(GetValue(restrictions, "SCOPE"), "LOCAL"));
     }
-    for (const auto& condition : query.Conditions) {
-        where.AddName(condition.Column, GetValue(restrictions, condition.Restriction));
-    }
+    const auto addNames = [&](std::span<const Condition> conditions) {
+        for (const auto& [name, column] : conditions) where.AddName(column, GetValue(restrictions, name));
+    };
+    const bool isOfTable = query.First.front() == ofTable;
+    if (isOfTable) addNames(tableConditions);
+    addNames(query.Conditions);
     for (const auto& restriction : wordRestrictions) {
         if (restriction.Kind == query.Kind) where.AddWord(restriction, GetValue(restrictions, restriction.Name));
     }
     where.Add(query.Where);
 
     std::string sql = "SELECT ";
-    for (const auto part : query.Select) sql += part;
-    sql.append(" FROM ").append(query.From);
+    for (const auto columns : query.First) sql += columns;
+    sql.append(query.Select).append(" FROM ").append(isOfTable ? fromTable : "").append(query.From);
     // Servers before 11 have functions only.
     if (const auto kind = sql.find("prokind"); kind != sql.npos && !hasProcedures) sql.replace(kind, 7, "'f'::pg_catalog.text");
     sql.append(where.Text()).append(" ORDER BY ").append(query.OrderBy);
@@ -319,9 +283,8 @@ TMemData& TPgSQLMetaData::GetProcedureParameters(const NameValues& restrictions)
     const auto add = [&](const PgRoutineParam& param, std::int32_t position) {
         if (!wanted.empty() && param.Name != wanted) return;
         const char* direction = param.Mode == 'b' ? "IN/OUT" : param.IsInput() ? "IN" : "OUT";
-        table.AddRow({{Variant(connection_.Settings.Database), Variant(routine.Schema), Variant(routine.Name),
-                       param.Name.empty() ? Variant(Variant::NullValue()) : Variant(param.Name), Variant(position),
-                       Variant(direction), Variant(std::int64_t{param.TypeOID}), Variant(), Variant(), Variant()}});
+        table.AddRow({connection_.Settings.Database, routine.Schema, routine.Name, param.Name.empty() ? Variant() : param.Name,
+                      position, direction, std::int64_t{param.TypeOID}});
     };
     const bool hasOutputs = std::ranges::any_of(routine.Params, &PgRoutineParam::IsOutput);
     if (!hasOutputs && routine.Result.TypeOID != oidVoid) add(routine.Result, 0);

@@ -35,7 +35,6 @@ void TPgSQLNotificationsHandler::OpenSession() {
     }
     session_.Connect();
     if (!ownersPlan_) ownersPlan_ = session_.GetLoginPlan();  // the owner will be opened with the same
-    protocol_ = &session_.GetProtocol();
     for (auto event = events_.begin(); event != events_.end(); event = events_.upper_bound(event->first)) {
         Run("LISTEN ", event->first);
     }
@@ -84,7 +83,6 @@ void TPgSQLNotificationsHandler::UnregisterEvents(const TPgSQLAlerter& alerter) 
 }
 
 bool TPgSQLNotificationsHandler::DispatchPending(int milliseconds) {
-    if (stopWanted_.exchange(false)) milliseconds = 0;
     if (!events_.empty() && (HasOwnerMoved() || !session_.GetConnected())) OpenSession();
     if (pending_.empty() && !events_.empty()) session_.GetProtocol().Listen(milliseconds);
     if (pending_.empty()) return false;
@@ -118,14 +116,6 @@ void TPgSQLNotificationsHandler::Dispatch(const TPgSQLNotification& notification
         tell(alerter, &TPgSQLAlerter::OnEventExtra, channel, processId, payload);
     }
     if (failure) std::rethrow_exception(failure);
-}
-
-void TPgSQLNotificationsHandler::BreakWait() {
-    if (auto* protocol = protocol_.load()) {
-        protocol->StopListening();
-    } else {
-        stopWanted_ = true;
-    }
 }
 
 TPgSQLAlerter::~TPgSQLAlerter() {

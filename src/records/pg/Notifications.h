@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <deque>
 #include <map>
 
@@ -36,7 +35,7 @@ public:
     // nothing came. Raises when the session is lost: alerters that are started afterwards open a new one. What an alerter raises
     // comes out when all have heard of its event; later ones wait for the next call.
     bool DispatchPending(int milliseconds = 0);
-    void BreakWait();  // the wait under way, or else the next one, ends at once
+    void BreakWait() { protocol_.StopListening(); }  // the wait under way, or else the next one, ends at once
 
 private:
     friend class TPgSQLAlerter;
@@ -51,9 +50,8 @@ private:
 
     TPgSQLConnection& owner_;
     TPgSQLConnection session_;
+    TPgSQLProtocol& protocol_ = session_.GetSession()->Protocol;
     std::shared_ptr<const PgLoginPlan> ownersPlan_;      // when session_ was opened
-    std::atomic<TPgSQLProtocol*> protocol_ = nullptr;    // of the session, once there was one
-    std::atomic<bool> stopWanted_ = false;               // before that
     std::multimap<std::string, TPgSQLAlerter*> events_;  // by channel, as the server spells it
     std::deque<TPgSQLNotification> pending_;
 };

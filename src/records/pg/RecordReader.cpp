@@ -6,6 +6,24 @@
 #include "pg/format/CellConversion.h"
 #include "pg/session/Connection.h"
 #include "records/pg/MappedColumn.h"
+#include "records/pg/RecordSet.h"
+
+namespace {
+
+PgFieldOptions OptionsOf(const TPgSQLRecordSet& set) {
+    auto options = set.FieldOptions;
+    options.TrimFixedChar &= set.TrimFixedChar;
+    return options;
+}
+
+}  // namespace
+
+// What is read for other records is shown as they are.
+RecordReader::RecordReader(TPgSQLRecordSet& set, std::shared_ptr<RecordStorage>& storage)
+    : RowReader(set.command_.GetConnection(), OptionsOf(set), storage),
+      ShownZoneOffset((set.asker_ ? set.asker_->GetSettings() : connection_.GetCodecSettings()).ShownZoneOffset),
+      OnCheckCancel(set.OnCheckCancel),
+      set_(set) {}
 
 void RecordReader::ReadOn(const CodecSettings& settings) {
     RowReader::ReadOn(settings);
@@ -14,7 +32,7 @@ void RecordReader::ReadOn(const CodecSettings& settings) {
 }
 
 void RecordReader::CheckCanceled() const {
-    if (canceled_) throw Exception("Query opening was canceled during data fetching");
+    if ((set_.asker_ ? set_.asker_ : &set_)->breakFetch_) throw Exception("Query opening was canceled during data fetching");
 }
 
 void RecordReader::OnRows(RowBatch& rows) {
@@ -37,32 +55,24 @@ void RecordReader::OnCopyData(std::span<const std::byte> piece) {
 
 void RecordReader::FieldsMade(TFieldDescs& fields) {
     settings_.ShownZoneOffset = ShownZoneOffset;
-    if (OnDescribed) OnDescribed(fields);
+    set_.FieldsDescribed(fields);
     for (const auto& field : fields) {
         if (field->IsColumn()) static_cast<TPgSQLFieldDesc&>(*field).Mapping = nullptr;
     }
 }
 
-const TVkMapRule* RecordReader::FindRule(const TPgSQLFieldDesc& field) const {
-    return MapRules ? FindMapRule(field, *MapRules, connection_.MapRules) : nullptr;
-}
-
 bool RecordReader::FieldsDescribed() {
-    const bool hasMembers = DescribeMembers();
+    members_.reset();
+    const auto hasMembers = [](const auto& field) { return field->ObjectType != nullptr; };
+    if (std::ranges::any_of(storage_->Fields, hasMembers)) {
+        RowMembers::Describe(storage_->Fields, set_.keptFields_);
+        members_ = std::make_unique<RowMembers>(storage_->Fields, connection_.GetTypes(), settings_);
+    }
     for (const auto& one : storage_->Fields) {
         if (one->Kind != TFieldDescKind::fdkData) continue;  // those that the program has added
         auto& field = static_cast<TPgSQLFieldDesc&>(*one);
-        if (const auto* rule = FindRule(field)) MappedColumn::Apply(*rule, field, settings_.ShownZoneOffset);
+        const auto* rule = FindMapRule(field, set_.MapRules, connection_.MapRules);
+        if (rule) MappedColumn::Apply(*rule, field, ShownZoneOffset);
     }
-    return hasMembers;
-}
-
-bool RecordReader::DescribeMembers() {
-    members_.reset();
-    const auto hasMembers = [](const auto& field) { return field->ObjectType != nullptr; };
-    if (std::ranges::none_of(storage_->Fields, hasMembers)) return false;
-    const TFieldDescs none;
-    RowMembers::Describe(storage_->Fields, FormerFields ? *FormerFields : none);
-    members_ = std::make_unique<RowMembers>(storage_->Fields, connection_.GetTypes(), settings_);
-    return true;
+    return members_ != nullptr;
 }

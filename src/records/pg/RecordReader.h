@@ -1,34 +1,21 @@
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <memory>
 
-#include "data/convert/MapRules.h"
 #include "pg/statement/RowReader.h"
 #include "records/pg/RowMembers.h"
+
+class TPgSQLRecordSet;
 
 // Reads rows for a record set: with fields that the program may know and change, with mapping rules, and with the members of
 // rows.
 class RecordReader final : public RowReader {
 public:
-    // Once `canceled` is set, by any thread, reading ends with an error.
-    RecordReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
-                 const std::atomic<bool>& canceled)
-        : RowReader(connection, options, storage), canceled_(canceled) {}
-
-    // Called when the columns of a result have become fields, before they get unique names. May replace them by equal ones, and
-    // add fields behind them.
-    std::function<void(TFieldDescs&)> OnDescribed;
-
-    // Of an equal result. What its columns have become again has the same members again.
-    const TFieldDescs* FormerFields = nullptr;
+    RecordReader(TPgSQLRecordSet& set, std::shared_ptr<RecordStorage>& storage);
 
     // In which values with a time zone are shown. It is the same for all rows of a result.
-    std::int32_t ShownZoneOffset = 0;
-
-    // The mapping rules of the record set; the connection has its own.
-    const TVkMapRules* MapRules = nullptr;
+    const std::int32_t ShownZoneOffset;
 
     // Asked now and then while rows arrive. After the first yes, rows that still come are dropped.
     std::function<bool()> OnCheckCancel;
@@ -43,11 +30,9 @@ private:
     bool FieldsDescribed() override;
     void CompleteRecord(Cell* cells) override { members_->Read(cells, storage_->Memory); }
 
-    const TVkMapRule* FindRule(const TPgSQLFieldDesc& field) const;
-    bool DescribeMembers();
     void CheckCanceled() const;
 
-    const std::atomic<bool>& canceled_;
+    TPgSQLRecordSet& set_;
     std::unique_ptr<RowMembers> members_;  // when there are columns of row types
     bool dropsRows_ = false;
 };

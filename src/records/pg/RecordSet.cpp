@@ -11,7 +11,9 @@
 #include "pg/statement/OutputParams.h"
 #include "pg/statement/StatementRun.h"
 #include "records/FieldEncryption.h"
-#include "records/pg/ColumnInfo.h"
+#include "records/pg/FieldOrigins.h"
+#include "records/pg/ReadStream.h"
+#include "records/pg/RecordReader.h"
 #include "records/pg/SideReading.h"
 #include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
@@ -40,20 +42,6 @@ std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::NewReader() {
     return reader;
 }
 
-std::unique_ptr<RecordReader> TPgSQLRecordSet::NewRowReader(std::shared_ptr<RecordStorage>& records) {
-    auto options = FieldOptions;
-    options.TrimFixedChar &= TrimFixedChar;
-    auto reader =
-        std::make_unique<RecordReader>(command_.GetConnection(), options, records, asker_ ? asker_->breakFetch_ : breakFetch_);
-    // What is read for other records is shown as they are.
-    reader->ShownZoneOffset = (asker_ ? asker_->GetSettings() : command_.GetConnection().GetCodecSettings()).ShownZoneOffset;
-    reader->OnCheckCancel = OnCheckCancel;
-    reader->MapRules = &MapRules;
-    reader->FormerFields = &keptFields_;
-    reader->OnDescribed = [this](TFieldDescs& fields) { FieldsDescribed(fields); };
-    return reader;
-}
-
 // Preparing
 
 // The records of an open set stay: the fields are those of its next result.
@@ -63,7 +51,7 @@ void TPgSQLRecordSet::InternalPrepare() {
     const auto columns = command_.GetColumns();  // OnFieldDescsCreated may prepare another text
     if (!columns.empty()) {
         auto described = std::make_shared<RecordStorage>();
-        NewRowReader(described)->Describe(columns);
+        RecordReader(*this, described).Describe(columns);
         keptFields_.Share(described->Fields);
     }
     if (!active_) InitData();
@@ -78,7 +66,7 @@ void TPgSQLRecordSet::InternalUnPrepare() {
 
 void TPgSQLRecordSet::InitData() {
     if (!AutoDescribeFields && Fields().Count() > 0 && &GetOwner() == this) keptFields_.Share(Fields());
-    ClosePortal();  // its rows are for the present fields
+    blocks_.reset();  // its rows are for the present fields
     TVkRecordSet::InitData();
     largeObjects_.clear();
     const bool areWanted = command_.GetPrepared() || !AutoDescribeFields;
@@ -87,9 +75,9 @@ void TPgSQLRecordSet::InitData() {
 
 namespace {
 
-bool IsSameColumn(const TFieldDesc& kept, const TFieldDesc& field) {
-    const auto* a = dynamic_cast<const TPgSQLFieldDesc*>(&kept);
-    const auto* b = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+bool IsSameColumn(const std::shared_ptr<TFieldDesc>& kept, const std::shared_ptr<TFieldDesc>& field) {
+    const auto* a = dynamic_cast<const TPgSQLFieldDesc*>(kept.get());
+    const auto* b = dynamic_cast<const TPgSQLFieldDesc*>(field.get());
     return a && b && a->TypeOID == b->TypeOID && a->TypeModifier == b->TypeModifier && a->TableOID == b->TableOID &&
            a->TableColumn == b->TableColumn && a->Name.starts_with(b->Name);
 }
@@ -101,12 +89,9 @@ void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
     std::vector<std::shared_ptr<TFieldDesc>> kept;  // without the members of rows, which come later
     std::ranges::copy_if(keptFields_, std::back_inserter(kept), [](const auto& field) { return !field->ParentField; });
     const auto count = fields.Count();
-    bool areKept = count > 0 && std::ssize(kept) >= count;
-    for (int i = 0; i < std::ssize(kept) && areKept; ++i) {
-        const auto& field = *kept[static_cast<std::size_t>(i)];
-        areKept = i < count ? IsSameColumn(field, fields[i]) : !field.IsColumn();
-    }
-    if (areKept) {
+    const auto [others, missing] = std::ranges::mismatch(kept, fields, IsSameColumn);
+    const auto isColumn = [](const auto& field) { return field->IsColumn(); };
+    if (count > 0 && missing == fields.end() && std::none_of(others, kept.end(), isColumn)) {
         for (int i = 0; i < count; ++i) {
             static_cast<TPgSQLFieldDesc&>(*kept[static_cast<std::size_t>(i)]).TextFormat =
                 static_cast<TPgSQLFieldDesc&>(fields[i]).TextFormat;
@@ -150,17 +135,16 @@ void TPgSQLRecordSet::Run(int iterations) {
     std::optional<AskerReads> asked;
     if (asker_) asked.emplace(*asker_);
     InitData();
-    if (extFieldsInfo_) extFieldsInfo_->Drop();
+    extFieldsInfo_.Drop();
     returnsRows_ = false;
     rowsAffected_ = 0;
     breakFetch_ = false;
     const OnFailure tell([this] {
-        TellFetched();
-        if (OnAfterOpen && tellsReading_) OnAfterOpen(false);
+        if (tellsReading_) TellOpened(*this, false);
     });
     const TPgSQLTransaction::Statement statement(command_.GetConnection().GetInternalTransaction());
     const OnFailure undo([this] { InitData(); });
-    auto reader = NewRowReader(storage_);
+    auto reader = std::make_unique<RecordReader>(*this, storage_);
     const auto shownZoneOffset = reader->ShownZoneOffset;
     if (iterations == 1 && ReadsInBlocks()) {
         command_.TellExecuted([&] { RunInBlocks(std::move(reader)); });
@@ -174,15 +158,21 @@ void TPgSQLRecordSet::Run(int iterations) {
         FieldEncryption->Decrypt(*storage_, 0);
     }
     if (FetchLargeObjects) ReadLargeObjects(0);
-    if (returnsRows_) SharedOf(*storage_).Origin = MakeOrigin(command_.GetUserSQL(), shownZoneOffset);
+    if (!returnsRows_) return;
+    SharedOf(*storage_).Origin = std::make_shared<PgRecordOrigin>(command_, command_.GetUserSQL(), shownZoneOffset);
 }
 
 void TPgSQLRecordSet::AfterOpen() {
     if (OnCalcFields) TVkRecordSet::AfterOpen();
-    const std::weak_ptr<RecordStorage> records = storage_;
-    TellFetched();
-    if (OnAfterOpen && tellsReading_ && active_ && records.lock() == storage_) OnAfterOpen(true);
+    if (tellsReading_) TellOpened(*this, true);
 }
+
+// A result that is read in blocks.
+struct TPgSQLRecordSet::Blocks {
+    const std::shared_ptr<TPgSideReading> Side;  // where the rows come from, unless it is the connection itself
+    TPgSQLReadStream Stream;
+    const std::unique_ptr<RecordReader> Reader;
+};
 
 // A set whose records others read only describes them.
 bool TPgSQLRecordSet::ReadsInBlocks() const {
@@ -199,8 +189,8 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     const bool inBlocks = !isHeld || protocol.HasOwnSession();
     if (inBlocks) options.Portal = protocol.NewName();
     const bool canStandBeside = inBlocks && isHeld && !hasTransaction && !WithHold;
-    const bool isCursor =
-        (canStandBeside && RunBeside(*reader, options.Portal)) || (inBlocks && isHeld && RunAsCursor(*reader, options.Portal));
+    auto side = canStandBeside ? RunBeside(*reader, options.Portal) : nullptr;
+    const bool isCursor = side || (inBlocks && isHeld && RunAsCursor(*reader, options.Portal));
     if (!isCursor) {
         if (inBlocks && hasTransaction) options.RowLimit = FetchRows;
         command_.Run(*reader, options);
@@ -211,11 +201,10 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     if (!reader->IsSuspended) {
         // An open portal would keep others from changing the table.
         if (inBlocks && !isCursor) protocol.ClosePortalLater(options.Portal);
-        side_ = nullptr;
         return;
     }
     CountReturned(storage_->Items.size());
-    auto& source = side_ ? side_->GetConnection() : connection;
+    auto& source = side ? side->GetConnection() : connection;
     // A session beside has the same types and writes money alike, but only this one has been asked about them.
     const auto getSettings = [&source, &connection, own = connection.GetCodecSettings()] {
         auto settings = source.GetCodecSettings();
@@ -225,11 +214,11 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
         settings.Money = own.Money;
         return settings;
     };
-    stream_ = std::make_shared<TPgSQLReadStream>(source.GetProtocol(), std::move(options.Portal), isCursor, getSettings);
-    if (reader->IsCanceled()) return ClosePortal();
+    const bool isCanceled = reader->IsCanceled();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
-    reader_ = std::move(reader);
-    StartReadAhead();
+    blocks_.reset(
+        new Blocks{std::move(side), {source.GetProtocol(), std::move(options.Portal), isCursor, getSettings}, std::move(reader)});
+    isCanceled ? blocks_.reset() : StartReadAhead();
 }
 
 // The server does not tell how many rows a statement has changed when their values are read in blocks.
@@ -268,9 +257,9 @@ void TPgSQLRecordSet::ReadFirstBlock(TPgSQLCommand& command, RowReader& reader, 
 }
 
 // The same on another session. When that fails, the query has done nothing, and runs once more where its errors belong.
-bool TPgSQLRecordSet::RunBeside(RowReader& reader, const std::string& name) {
+std::shared_ptr<TPgSideReading> TPgSQLRecordSet::RunBeside(RowReader& reader, const std::string& name) {
     auto side = TPgSideReading::Begin(command_);
-    if (!side) return false;
+    if (!side) return nullptr;
     TPgSQLCommand twin(side->GetConnection());
     twin.TakeSettings(command_);
     twin.AutoCreateParams = false;
@@ -282,15 +271,14 @@ bool TPgSQLRecordSet::RunBeside(RowReader& reader, const std::string& name) {
     try {
         CommandResult declared;
         twin.Run(declared, {.Cursor = name});
-        if (!side->SeesTheSame()) return false;
+        if (!side->SeesTheSame()) return nullptr;
         ReadFirstBlock(twin, reader, name);
     } catch (const EPgError& error) {
         if (error.ErrorCode == "57014" || deadline.Left() == 0) throw;  // cancelled, or late
         reader.Restart();
-        return false;
+        return nullptr;
     }
-    side_ = std::move(side);
-    return true;
+    return side;
 }
 
 namespace {
@@ -336,27 +324,19 @@ void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
         command_.AutoCreateParams.Restore(createsParams);
         command_.SetsOutputs = setsOutputs;
     };
-    try {
+    {
+        const OnFailure undo(restore);
         command_.SetCursor(name);
         Run(1);
-    } catch (...) {
-        restore();
-        throw;
     }
     restore();
-}
-
-void TPgSQLRecordSet::ClosePortal() {
-    stream_.reset();
-    reader_.reset();
-    side_.reset();
 }
 
 // Reading in blocks
 
 void TPgSQLRecordSet::StartReadAhead() {
     const int count = ReadAheadCount == 0 ? std::min(FetchRows, 50) : ReadAheadCount;
-    if (count > 0) stream_->StartReading(count);
+    if (count > 0) blocks_->Stream.StartReading(count);
 }
 
 void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
@@ -364,95 +344,76 @@ void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
     if (UniDirectional) largeObjects_.clear();
     auto& connection = command_.GetConnection();
     auto& transaction = connection.GetInternalTransaction();
-    bool isOwnTransaction = false;
-    const OnFailure undo([&] {
-        if (isOwnTransaction) transaction.Rollback();
-    });
+    const TPgSQLTransaction::Statement reading(transaction, true);
     for (const auto& field : Fields()) {
         if (field->DataType != dtPgLargeObject) continue;
         for (auto i = first; i < storage_->Items.size(); ++i) {
             const auto& cell = storage_->Items[i]->Cells()[field->FieldNo - 1];
             const auto oid = static_cast<std::uint32_t>(cell.Integer);
             if (cell.IsNull || oid == 0 || largeObjects_.contains(oid)) continue;
-            if (!transaction.GetInTransaction() && connection.AutoCommit) {
-                transaction.StartTransaction();
-                isOwnTransaction = true;
-            }
             const auto object = New<TPgSQLLargeObject>(connection, oid);
             object->ReadBlob();
             largeObjects_[oid] = object;
         }
     }
-    if (isOwnTransaction) transaction.Commit();
+    if (reading.HasBegun() && connection.AutoCommit) transaction.Commit();
     if (!asker_) return;
     for (const auto& [oid, object] : largeObjects_) asker_->largeObjects_[oid] = object;
 }
 
-void TPgSQLRecordSet::HandleFetchError() {
-    try {
-        throw;
-    } catch (const EPgError& error) {
-        command_.GetConnection().ProcessPgError(error, false);  // the next call would end with the rows that have come
-    }
-}
-
 // What the program does in between counts: it may close the set, or read on.
 bool TPgSQLRecordSet::Fetch() {
-    if (!stream_) return false;
-    const bool isCanceled = IsCanceled();
-    if (!stream_) return false;
-    if (isCanceled) {
-        ClosePortal();
-        return false;
-    }
-    const auto session = command_.GetConnection().GetSession();
-    const auto stream = stream_;
-    const auto reader = reader_;
+    if (blocks_ && OnCheckCancel && OnCheckCancel()) blocks_.reset();
+    if (!blocks_) return false;
+    auto& connection = command_.GetConnection();
+    const auto session = connection.GetSession();
+    const auto blocks = blocks_;
+    const auto& side = blocks->Side;
+    auto& stream = blocks->Stream;
     const std::weak_ptr<RecordStorage> records = storage_;
     auto before = storage_->Items.size();
+    const auto tell = [this] {
+        if (OnAfterFetch && tellsReading_) OnAfterFetch();
+    };
     bool hasArrived = false;
-    const auto side = side_;
-    const auto source = side ? side->GetConnection().GetSession() : session;
     try {
-        const auto lock = command_.GetConnection().GetProtocol().Lock();
+        const OnFailure undo([&] {
+            // What was there stays readable.
+            if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
+            if (blocks_ == blocks && (hasArrived || !stream.HasData())) blocks_.reset();
+            tell();
+        });
+        const auto lock = connection.GetProtocol().Lock();
         std::optional<TPgSQLConnection::WorkBeside> work;
         if (side) {
             if (side->IsOver()) {
-                ClosePortal();
+                blocks_.reset();
                 throw EPgError(TPgSeverity::sError, "34000", "The session of these rows is over");
             }
-            work.emplace(command_.GetConnection(), side->GetConnection());
+            work.emplace(connection, side->GetConnection());
         }
-        const TPgSQLCommand::TimedRun running(command_, source);
+        const TPgSQLCommand::TimedRun running(command_, side ? side->GetConnection().GetSession() : session);
         const int count = FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max();
-        stream->Await(count);
-        if (stream_ != stream) return false;
+        stream.Await(count);
+        if (blocks_ != blocks) return false;
         hasArrived = true;
         if (UniDirectional) DropRecords();
         before = storage_->Items.size();
-        stream->ReadRows(count, [&reader](const CodecSettings& settings, RowBatch& rows) {
-            reader->ReadOn(settings);
-            reader->OnRows(rows);
+        stream.ReadRows(count, [&reader = *blocks->Reader](const CodecSettings& settings, RowBatch& rows) {
+            reader.ReadOn(settings);
+            reader.OnRows(rows);
         });
-        if (stream_ != stream) return false;
-        if (stream->HasData()) {
-            StartReadAhead();
-        } else {
-            ClosePortal();
-        }
+        if (blocks_ != blocks) return false;
+        stream.HasData() ? StartReadAhead() : blocks_.reset();
         CountReturned(storage_->Items.size() - before);
-        AddOutputs(command_, *reader, before);
+        AddOutputs(command_, *blocks->Reader, before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
         if (FetchLargeObjects) ReadLargeObjects(before);
-    } catch (...) {
-        // What was there stays readable.
-        if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
-        if (stream_ == stream && (hasArrived || !stream->HasData())) ClosePortal();
-        TellFetched();
-        if (stream->IsSessionOver() || side) throw;  // the session of the connection has not failed
-        HandleFetchError();
+    } catch (const EPgError& error) {
+        if (stream.IsSessionOver() || side) throw;  // the session of the connection has not failed
+        connection.ProcessPgError(error, false);    // the next call would end with the rows that have come
     }
     const bool hasCome = storage_->Items.size() > before;
-    TellFetched();
+    tell();
     return hasCome && active_;
 }

@@ -1,24 +1,19 @@
 #pragma once
 
 #include <atomic>
-#include <functional>
 #include <memory>
-#include <optional>
-#include <set>
 #include <string>
 #include <unordered_map>
-#include <vector>
 
 #include "data/SharedObject.h"
 #include "data/convert/MapRules.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/statement/Command.h"
 #include "records/RecordSet.h"
-#include "records/pg/ReadStream.h"
-#include "records/pg/RecordReader.h"
+#include "records/pg/ColumnInfo.h"
 
 class MappedColumn;
-class TPgExtFieldsInfoThread;
+class RecordReader;
 struct PgRecordOrigin;
 class TPgSQLLargeObject;
 class TPgSideReading;
@@ -80,13 +75,15 @@ public:
     void BreakFetch() override { breakFetch_ = true; }
 
 private:
+    friend class RecordReader;
+
     void InitData() override;
     void AfterOpen() override;
     void InternalPrepare() override;
     void InternalUnPrepare() override;
     void InternalOpen() override;
     bool Fetch() override;
-    bool CanFetch() const override { return stream_ != nullptr; }
+    bool CanFetch() const override { return blocks_ != nullptr; }
     bool IsForwardOnly() const override { return UniDirectional; }
     void CheckIndexFieldNames() const override;
     void InitSortColumn(TSortColumn& column) const override;
@@ -104,9 +101,9 @@ private:
     Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
     std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value, bool noRounding) const;
-    std::unique_ptr<RecordReader> NewRowReader(std::shared_ptr<RecordStorage>& records);
     void FieldsDescribed(TFieldDescs& fields);
     struct AskerReads;
+    struct Blocks;
     void Run(int iterations);
     void ExecuteCursor(std::string_view name);
     bool NeverReturnsRows() const;  // known before it runs
@@ -114,13 +111,9 @@ private:
     void RunInBlocks(std::unique_ptr<RecordReader> reader);
     bool RunAsCursor(RowReader& reader, const std::string& name);
     void ReadFirstBlock(TPgSQLCommand& command, RowReader& reader, const std::string& name);
-    bool RunBeside(RowReader& reader, const std::string& name);
-    bool IsCanceled() const { return OnCheckCancel && OnCheckCancel(); }
+    std::shared_ptr<TPgSideReading> RunBeside(RowReader& reader, const std::string& name);
     void StartReadAhead();
     void CountReturned(std::size_t rows);
-    [[noreturn]] void HandleFetchError();
-    void ClosePortal();
-    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query, std::int32_t shownZoneOffset) const;
     const PgRecordOrigin* GetOrigin() const;  // nullptr when there is no result
     CodecSettings GetSettings() const;        // those of the connection, and what the values were read with
     void CheckDatabase() const;               // raises when the connection is in another one than the records are from
@@ -128,14 +121,13 @@ private:
     void ReadLargeObjects(std::size_t first);
 
     TPgSQLCommand command_;
-    TPgSQLRecordSet* asker_ = nullptr;          // the set that this one reads for
-    std::shared_ptr<TPgSideReading> side_;      // where the rows of stream_ come from, unless it is the connection itself
-    std::shared_ptr<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
-    std::shared_ptr<RecordReader> reader_;      // reads the rows of stream_
-    TFieldDescs keptFields_;                    // of the prepared statement, or as the program wants them
+    TPgSQLRecordSet* asker_ = nullptr;  // the set that this one reads for
+    std::shared_ptr<Blocks> blocks_;    // of a result that may have more rows
+    TFieldDescs keptFields_;            // of the prepared statement, or as the program wants them
     std::unordered_map<std::uint32_t, Ref<TPgSQLLargeObject>> largeObjects_;  // by their OID, when FetchLargeObjects is set
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
+    bool tellsReading_ = true;  // false when somebody else shows the records
     std::atomic<bool> breakFetch_ = false;
-    std::unique_ptr<TPgExtFieldsInfoThread> extFieldsInfo_;
+    TPgExtFieldsInfoThread extFieldsInfo_{command_.GetConnection()};
 };

@@ -5,11 +5,6 @@
 #include "records/pg/FieldOrigins.h"
 #include "records/pg/RecordSet.h"
 
-std::shared_ptr<RecordOrigin> TPgSQLRecordSet::MakeOrigin(std::string_view query, std::int32_t shownZoneOffset) const {
-    return std::make_shared<PgRecordOrigin>(std::string(query), command_.GetParsedSQL()->HasEscapes, shownZoneOffset,
-                                            command_.GetConnection());
-}
-
 const PgRecordOrigin* TPgSQLRecordSet::GetOrigin() const {
     return static_cast<const PgRecordOrigin*>(SharedOf(*storage_).Origin.get());
 }
@@ -29,18 +24,14 @@ void TPgSQLRecordSet::CheckDatabase() const {
 
 // A field is encrypted under an alias, too. Only the catalog knows the name of its column.
 void TPgSQLRecordSet::FindEncryptedFields() {
-    const auto tables = GetTables(Fields());
-    const auto columns = tables.empty() ? PgColumnInfos() : ReadColumnInfos(command_.GetConnection(), tables);
+    const auto columns = ReadColumnInfos(command_.GetConnection(), GetTables(Fields()));
     for (const auto& field : Fields()) {
         const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(field.get());
         if (!column || field->ParentField) continue;
-        const auto isColumn = [column](const PgColumnInfo& info) {
-            return info.TableOID == column->TableOID && info.Column == column->TableColumn;
-        };
-        const auto info = std::ranges::find_if(columns, isColumn);
+        const auto* info = FindColumn(columns, *column);
         const auto& names = *FieldEncryption;
-        const bool isListed = names.IsListed(field->Name) || names.IsListed(field->ActualName) ||
-                              (info != columns.end() && names.IsListed(info->Name));
+        const bool isListed =
+            names.IsListed(field->Name) || names.IsListed(field->ActualName) || (info && names.IsListed(info->Name));
         if (!isListed) continue;
         const auto* type = PgDBTypeInfos.FindTypeInfo(column->DatabaseType);
         CheckCanEncrypt(field->Stored().DataType, type ? type->Name : std::string_view());
@@ -52,8 +43,7 @@ void TPgSQLRecordSet::StartExtFieldsInfo() {
     auto& connection = command_.GetConnection();
     if (!connection.GetConnected() || !connection.Settings.MultipleConnections) return;
     CheckDatabase();
-    if (!extFieldsInfo_) extFieldsInfo_ = std::make_unique<TPgExtFieldsInfoThread>(connection);
-    extFieldsInfo_->Request(GetTables(Fields()));
+    extFieldsInfo_.Request(GetTables(Fields()));
 }
 
 const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) {
@@ -61,13 +51,14 @@ const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view quer
     const auto records = storage_;
     auto& known = SharedOf(*records).Origin;
     if (!known || !query.empty()) {
-        known = MakeOrigin(query.empty() ? command_.GetUserSQL() : query, GetSettings().ShownZoneOffset);
+        if (query.empty()) query = command_.GetUserSQL();
+        known = std::make_shared<PgRecordOrigin>(command_, query, GetSettings().ShownZoneOffset);
     }
     auto& origin = static_cast<PgRecordOrigin&>(*known);
     if (origin.Fields) return *origin.Fields;
     PgColumnInfos columns;
     try {
-        if (extFieldsInfo_) columns = extFieldsInfo_->Take();
+        columns = extFieldsInfo_.Take();
     } catch (const std::exception&) {
         // The server may refuse another connection. This one can ask as well.
     }

@@ -21,6 +21,7 @@
 #include "records/pg/MappedColumn.h"
 #include "records/pg/RecordSet.h"
 #include "records/pg/Row.h"
+#include "records/pg/RowMembers.h"
 
 namespace {
 
@@ -175,28 +176,14 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& re
 
 namespace {
 
-// Shapes are compared by their area, if at all, and documents not at all. The same goes for arrays and rows of them.
+// The same goes for arrays and rows of such types.
 bool IsComparedExactly(std::uint32_t typeOid, const TObjectType* row) {
     if (row) {
         return std::ranges::all_of(
             row->Attributes, [](const auto& member) { return IsComparedExactly(member.WireType, member.ObjectType.Get()); });
     }
     const auto elementOid = FindElementType(typeOid);
-    switch (elementOid == 0 ? typeOid : elementOid) {
-        case oidPoint:
-        case oidLSeg:
-        case oidPath:
-        case oidBox:
-        case oidPolygon:
-        case oidLine:
-        case oidCircle:
-        case oidJson:
-        case oidXml:
-        case oidRefCursor:
-            return false;
-        default:
-            return true;
-    }
+    return HasExactEquals(elementOid == 0 ? typeOid : elementOid);
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ TGeneratedSql TCustomPgSQLGenerator::GenerateLockSQL(const Item& record) {
 TGeneratedSql TCustomPgSQLGenerator::GenerateRecCountSQL() const {
     const TSubquery query(records_.GetCommand(), PgSQLInfo);
     const auto& lexer = records_.GetCommand().GetSQLInfo().Lexer();
-    auto text = RemoveForClauses(query.GetText(), lexer);
+    auto text = RemoveForClauses(query.GetQuery().Text, lexer);
     // Only FETCH ... WITH TIES needs the order to know its rows.
     if (UpperAscii(text).find("TIES") == std::string::npos) text = SetOrderByClause(text, "", lexer);
     return query.With("SELECT pg_catalog.count(*) FROM (\n" + text + "\n) t");

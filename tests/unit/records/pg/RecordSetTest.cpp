@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "pg/statement/LargeObject.h"
+#include "pg/statement/RowReader.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TypeCodes.h"
 #include "records/filter/Condition.h"
