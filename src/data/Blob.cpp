@@ -7,6 +7,7 @@
 
 #include "data/convert/ConvertCopy.h"
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 #include "runtime/Text.h"
 
 std::size_t TBlob::Read(std::size_t position, std::span<std::byte> to) {
@@ -161,19 +162,12 @@ void TBlob::Assign(TBlob& source) {
 
 Ref<TBlob> TBlob::Clone(bool fromRollback, bool cloneData) {
     auto clone = CreateEmpty();
-    if (!fromRollback) {
-        if (cloneData) clone->Assign(*this);
-        return clone;
-    }
-    const bool before = usesRollback_;
-    SetUseRollback(true);
-    try {
-        clone->Assign(*this);
-    } catch (...) {
-        SetUseRollback(before);
-        throw;
-    }
-    SetUseRollback(before);
+    if (!fromRollback && !cloneData) return clone;
+    const auto goBack = [this, before = usesRollback_] { SetUseRollback(before); };
+    const OnFailure goBackAnyway(goBack);
+    if (fromRollback) SetUseRollback(true);
+    clone->Assign(*this);
+    goBack();
     return clone;
 }
 

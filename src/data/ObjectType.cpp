@@ -52,15 +52,11 @@ std::vector<std::size_t> TObjectType::FindPath(std::string_view path) const {
 }
 
 const TAttribute* TObjectType::FindAttribute(std::string_view path) const {
-    const auto steps = TryFindPath(path);
-    const TAttribute* member = nullptr;
-    for (const auto step : steps.value_or(std::vector<std::size_t>())) {
-        member = &(member ? *member->ObjectType : *this).Attributes[step];
-    }
-    return member;
+    return TryFindPath(path) ? &AttributeByName(path) : nullptr;
 }
 
 const TAttribute& TObjectType::AttributeByName(std::string_view path) const {
-    if (const auto* member = FindAttribute(path)) return *member;
-    throw Exception(fmt::sprintf("Attribute %s not found", std::string(path)));
+    const TAttribute* member = nullptr;
+    for (const auto step : FindPath(path)) member = &(member ? *member->ObjectType : *this).Attributes[step];
+    return *member;
 }
