@@ -80,11 +80,11 @@ std::string_view LoadText(TValueConvertInfo& info, TDataType type, std::string& 
 }
 
 TConvertStatus StoreBytes(TValueConvertInfo& info, TDataType type, std::string_view bytes) {
-    auto status = TConvertStatus::csSuccess;
+    auto status = csSuccess;
     bytes = SkipUnits(bytes, info.SourceOffset, type);
     const auto offered = bytes.size();
     if (const auto room = RoomFor(info, type); bytes.size() > room) {
-        status = IsTextType(type) ? TConvertStatus::csStringTruncated : TConvertStatus::csBinaryTruncated;
+        status = IsTextType(type) ? csStringTruncated : csBinaryTruncated;
         if (!info.IgnoreConvertErrors) return status;
         bytes = CutBytes(type, bytes, room);
     }
@@ -115,11 +115,11 @@ TConvertStatus StoreValueText(TValueConvertInfo& info, TDataType type, std::stri
     if (!IsMemoType(type)) info.SourceOffset = 0;
     const auto status = StoreText(info, type, text);
     info.SourceOffset = offset;
-    if (status != TConvertStatus::csStringTruncated) return status;
-    if (!hasFraction) return IsMemoType(type) ? status : TConvertStatus::csValueOverflow;
+    if (status != csStringTruncated) return status;
+    if (!hasFraction) return IsMemoType(type) ? status : csValueOverflow;
     const auto point = text.find('.');
     const bool wholePartFits = point != std::string_view::npos && static_cast<std::int64_t>(point) <= room;
-    return wholePartFits ? TConvertStatus::csFractionTruncated : TConvertStatus::csValueOverflow;
+    return wholePartFits ? csFractionTruncated : csValueOverflow;
 }
 
 TConvertStatus StoreImage(TValueConvertInfo& info, TDataType type, std::string_view image) {

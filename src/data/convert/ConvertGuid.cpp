@@ -26,12 +26,12 @@ TConvertStatus StoreGuid(TValueConvertInfo& info, std::string_view text) {
     if (!guid.ends_with('}')) guid += '}';
     const bool isValid = IsGuidText(guid);
     if (!isValid) {
-        if (!info.IgnoreConvertErrors) return TConvertStatus::csInvalidGUIDValue;
+        if (!info.IgnoreConvertErrors) return csInvalidGUIDValue;
         guid = "{00000000-0000-0000-0000-000000000000}";
     }
     info.DestLen = GuidTextSize;
     StoreImage(info, dtGuid, guid);
-    return isValid ? TConvertStatus::csSuccess : TConvertStatus::csInvalidGUIDValue;
+    return isValid ? csSuccess : csInvalidGUIDValue;
 }
 
 TConvertStatus StoreGuidBytes(TValueConvertInfo& info, std::string_view bytes) {

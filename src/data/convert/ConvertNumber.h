@@ -28,11 +28,11 @@ constexpr bool IsMomentType(TDataType type) { return type >= dtDate && type <= d
 
 // For a value that is none of the type.
 constexpr TConvertStatus InvalidStatusOf(TDataType type) {
-    if (type == dtBoolean) return TConvertStatus::csInvalidBooleanValue;
-    if (type == dtGuid) return TConvertStatus::csInvalidGUIDValue;
-    if (IsMomentType(type)) return TConvertStatus::csInvalidDateTimeValue;
-    if (IsIntegerType(type)) return TConvertStatus::csInvalidIntegerValue;
-    return type >= dtSingle && type <= dtFMTBCD ? TConvertStatus::csInvalidNumericValue : TConvertStatus::csInvalidDataMapping;
+    if (type == dtBoolean) return csInvalidBooleanValue;
+    if (type == dtGuid) return csInvalidGUIDValue;
+    if (IsMomentType(type)) return csInvalidDateTimeValue;
+    if (IsIntegerType(type)) return csInvalidIntegerValue;
+    return type >= dtSingle && type <= dtFMTBCD ? csInvalidNumericValue : csInvalidDataMapping;
 }
 
 template <TDataType Type> auto StoredValue() {
@@ -62,7 +62,7 @@ template <TDataType Type> Stored<Type> LoadStored(const void* from) {
 }
 template <TDataType Type> TConvertStatus Store(TValueConvertInfo& info, const Stored<Type>& value) {
     std::memcpy(info.Dest, &value, StoredSize<Type>);
-    return TConvertStatus::csSuccess;
+    return csSuccess;
 }
 template <TDataType Type> std::string_view ImageOf(const Stored<Type>& value) {
     return {reinterpret_cast<const char*>(&value), StoredSize<Type>};
@@ -94,14 +94,14 @@ template <class T> long double ToExtended(const T& value) {
 
 // `status` is what was already lost on the way to the whole number.
 template <TDataType Type, std::integral T>
-TConvertStatus StoreInteger(TValueConvertInfo& info, T value, TConvertStatus status = TConvertStatus::csSuccess) {
+TConvertStatus StoreInteger(TValueConvertInfo& info, T value, TConvertStatus status = csSuccess) {
     using Limits = std::numeric_limits<Stored<Type>>;
-    if (status != TConvertStatus::csSuccess && !info.IgnoreConvertErrors) return status;
+    if (status != csSuccess && !info.IgnoreConvertErrors) return status;
     if constexpr (std::is_same_v<T, bool>) {
         return StoreInteger<Type>(info, int{value}, status);
     } else {
         if (!std::in_range<Stored<Type>>(value)) {
-            const auto first = status == TConvertStatus::csSuccess ? TConvertStatus::csValueOutOfRange : status;
+            const auto first = status == csSuccess ? csValueOutOfRange : status;
             return Refuse<Type>(info, first, value < T{} ? Limits::min() : Limits::max());
         }
         Store<Type>(info, static_cast<Stored<Type>>(value));
@@ -111,19 +111,17 @@ TConvertStatus StoreInteger(TValueConvertInfo& info, T value, TConvertStatus sta
 
 template <TDataType Type, std::floating_point T> TConvertStatus StoreInteger(TValueConvertInfo& info, T value) {
     constexpr bool isUnsigned64 = Type == dtUInt64;
-    if (std::isnan(value)) return Refuse<Type>(info, TConvertStatus::csFractionTruncated, 0);
+    if (std::isnan(value)) return Refuse<Type>(info, csFractionTruncated, 0);
     using Whole = std::conditional_t<isUnsigned64, std::uint64_t, std::int64_t>;
     const long double number = value, low = isUnsigned64 ? 0 : -0x1p63L, end = isUnsigned64 ? 0x1p64L : 0x1p63L;
-    if (!(number >= low && number < end)) return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, 0);
+    if (!(number >= low && number < end)) return Refuse<Type>(info, csValueOutOfRange, 0);
     const bool isWhole = std::trunc(number) == number;
-    return StoreInteger<Type>(info, static_cast<Whole>(number),
-                              isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated);
+    return StoreInteger<Type>(info, static_cast<Whole>(number), isWhole ? csSuccess : csFractionTruncated);
 }
 
 template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, Currency value) {
     const bool isWhole = value.Units % 10000 == 0;
-    return StoreInteger<Type>(info, value.Units / 10000,
-                              isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated);
+    return StoreInteger<Type>(info, value.Units / 10000, isWhole ? csSuccess : csFractionTruncated);
 }
 
 template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, std::string_view text) {
@@ -133,9 +131,9 @@ template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, s
         if (const auto value = TryParseInt64(text)) return StoreInteger<Type>(info, *value);
     }
     const auto value = TryParseFloat<long double>(text);
-    if (!value) return Refuse<Type>(info, TConvertStatus::csInvalidIntegerValue, 0);
+    if (!value) return Refuse<Type>(info, csInvalidIntegerValue, 0);
     const auto status = StoreInteger<Type>(info, *value);
-    const bool isCut = status == TConvertStatus::csFractionTruncated && info.IgnoreConvertErrors;
+    const bool isCut = status == csFractionTruncated && info.IgnoreConvertErrors;
     return isCut ? std::max(status, StoreInteger<Type>(info, std::trunc(*value))) : status;
 }
 
@@ -144,7 +142,7 @@ template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, c
     TBcd whole;
     const bool isWhole = NormalizeBcd(value, whole, 64, 0);
     const auto text = BcdToText(whole);
-    const auto status = isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated;
+    const auto status = isWhole ? csSuccess : csFractionTruncated;
     if (const auto number = TryParseUInt64(text)) return StoreInteger<Type>(info, *number, status);
     return StoreInteger<Type>(info, ParseInt64(text), status);
 }
@@ -157,7 +155,7 @@ template <TDataType Type, class T> TConvertStatus StoreFloat(TValueConvertInfo& 
     using To = Stored<Type>;
     if constexpr (Type == dtSingle && std::floating_point<T>) {
         if (std::fabs(static_cast<long double>(value)) > MaxSingle) {
-            return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, static_cast<To>(value < 0 ? -MaxSingle : MaxSingle));
+            return Refuse<Type>(info, csValueOutOfRange, static_cast<To>(value < 0 ? -MaxSingle : MaxSingle));
         }
     }
     return Store<Type>(info, static_cast<To>(ToExtended(value)));
@@ -165,17 +163,17 @@ template <TDataType Type, class T> TConvertStatus StoreFloat(TValueConvertInfo& 
 
 template <TDataType Type> TConvertStatus StoreFloat(TValueConvertInfo& info, std::string_view text) {
     const auto value = TryParseFloat<std::conditional_t<Type == dtSingle, long double, Stored<Type>>>(text);
-    if (!value) return Refuse<Type>(info, TConvertStatus::csInvalidNumericValue, 0);
+    if (!value) return Refuse<Type>(info, csInvalidNumericValue, 0);
     if (Type != dtSingle && std::isinf(*value)) {
         const auto limit = std::numeric_limits<Stored<Type>>::max();
-        return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, *value < 0 ? -limit : limit);
+        return Refuse<Type>(info, csValueOutOfRange, *value < 0 ? -limit : limit);
     }
     return StoreFloat<Type>(info, *value);
 }
 
 // Decimals. DestLen is the precision, DestScale the digits after the point; with neither there is no limit.
 
-TConvertStatus StoreBcd(TValueConvertInfo& info, Currency value, TConvertStatus status = TConvertStatus::csSuccess);
+TConvertStatus StoreBcd(TValueConvertInfo& info, Currency value, TConvertStatus status = csSuccess);
 TConvertStatus StoreBcd(TValueConvertInfo& info, const TBcd& value);
 // `tolerance` is the part of a ten-thousandth that may be lost silently.
 TConvertStatus StoreBcd(TValueConvertInfo& info, long double value, long double tolerance = 0);
@@ -191,7 +189,7 @@ template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo&
         return StoreFloat<Type>(info, value);
     } else if constexpr (Type == dtBoolean && isText) {
         const auto flag = TryParseBool(value);
-        return flag ? Store<Type>(info, *flag ? -1 : 0) : Refuse<Type>(info, TConvertStatus::csInvalidBooleanValue, 0);
+        return flag ? Store<Type>(info, *flag ? -1 : 0) : Refuse<Type>(info, csInvalidBooleanValue, 0);
     } else if constexpr (Type == dtBoolean) {
         if constexpr (std::is_same_v<T, Currency> || std::is_same_v<T, TBcd>) {
             // Of a decimal only the whole part counts.
@@ -199,7 +197,7 @@ template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo&
             TValueConvertInfo toWhole{.Dest = &whole, .IgnoreConvertErrors = true};
             const auto status = StoreInteger<dtInt64>(toWhole, value);
             const std::int16_t flag = whole != 0 ? -1 : 0;
-            if (status == TConvertStatus::csFractionTruncated) return Refuse<Type>(info, status, flag);
+            if (status == csFractionTruncated) return Refuse<Type>(info, status, flag);
             return Store<Type>(info, flag);
         } else {
             return Store<Type>(info, value != 0 ? -1 : 0);
@@ -208,18 +206,17 @@ template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo&
         if constexpr (std::is_same_v<T, TBcd>) {
             return StoreFmtBcd(info, value);
         } else if constexpr (isText) {
-            return StoreFmtBcd(info, value, TConvertStatus::csInvalidNumericValue);
+            return StoreFmtBcd(info, value, csInvalidNumericValue);
         } else if constexpr (std::is_same_v<T, bool>) {
-            return StoreFmtBcd(info, value ? "1" : "0", TConvertStatus::csValueOutOfRange);
+            return StoreFmtBcd(info, value ? "1" : "0", csValueOutOfRange);
         } else if constexpr (std::floating_point<T>) {
-            return StoreFmtBcd(info, FloatToText(value), TConvertStatus::csValueOutOfRange);  // without its binary noise
+            return StoreFmtBcd(info, FloatToText(value), csValueOutOfRange);  // without its binary noise
         } else {
-            return StoreFmtBcd(info, NumberText(value), TConvertStatus::csValueOutOfRange);
+            return StoreFmtBcd(info, NumberText(value), csValueOutOfRange);
         }
     } else if constexpr (isText) {
         TBcd number;
-        return TryTextToBcd(value, number) ? StoreBcd(info, number)
-                                           : Refuse<dtBCD>(info, TConvertStatus::csInvalidNumericValue, Currency{});
+        return TryTextToBcd(value, number) ? StoreBcd(info, number) : Refuse<dtBCD>(info, csInvalidNumericValue, Currency{});
     } else if constexpr (std::is_arithmetic_v<T>) {
         return StoreBcd(info, static_cast<long double>(value));
     } else {

@@ -9,8 +9,6 @@
 #include "runtime/Bytes.h"
 #include "runtime/Variant.h"
 
-using enum TConvertStatus;
-
 namespace {
 
 // From each family of types
