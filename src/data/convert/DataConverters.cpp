@@ -129,7 +129,17 @@ template <TDataType From, TDataType To> TConvertStatus FromBytes(TValueConvertIn
     }
 }
 
-// The value as it lies in memory; texts with their closing zero.
+// The value as it lies in memory, if it is of one of these types.
+template <class... Types> std::string_view FindImage(const Variant& value) {
+    std::string_view image;
+    const auto take = [&]<class T>(const T* held) {
+        if (held) image = {reinterpret_cast<const char*>(held), sizeof(T)};
+    };
+    (take(value.Get<Types>()), ...);
+    return image;
+}
+
+// Texts with their closing zero.
 TConvertStatus StoreVariantBytes(TValueConvertInfo& info, TDataType type, const Variant& value) {
     if (value.IsNull()) {
         info.DestLen = info.DestOffset;
@@ -141,17 +151,9 @@ TConvertStatus StoreVariantBytes(TValueConvertInfo& info, TDataType type, const 
     }
     if (const auto* bytes = value.Get<Bytes>()) return StoreBytes(info, type, AsText(*bytes));
     if (const auto* flag = value.Get<bool>()) return StoreBytes(info, type, {*flag ? "\xFF" : "\0", 1});
-    const auto image = [&]<class T>(const T* held) {
-        return held ? std::string_view(reinterpret_cast<const char*>(held), sizeof(T)) : std::string_view();
-    };
-    for (const auto bytes :
-         {image(value.Get<std::int8_t>()), image(value.Get<std::uint8_t>()), image(value.Get<std::int16_t>()),
-          image(value.Get<std::uint16_t>()), image(value.Get<std::int32_t>()), image(value.Get<std::uint32_t>()),
-          image(value.Get<std::int64_t>()), image(value.Get<std::uint64_t>()), image(value.Get<float>()),
-          image(value.Get<double>()), image(value.Get<Currency>()), image(value.Get<DateTime>())}) {
-        if (!bytes.empty()) return StoreBytes(info, type, bytes);
-    }
-    return csInvalidDataMapping;
+    const auto image = FindImage<std::int8_t, std::uint8_t, std::int16_t, std::uint16_t, std::int32_t, std::uint32_t,
+                                 std::int64_t, std::uint64_t, float, double, Currency, DateTime>(value);
+    return image.empty() ? csInvalidDataMapping : StoreBytes(info, type, image);
 }
 
 template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
@@ -265,21 +267,19 @@ constexpr TypeSet AllBinaries = Binaries | SetOf(dtBytesRef);
 
 // What the values of a type convert into.
 constexpr TypeSet TargetsOf(TDataType source) {
+    constexpr auto all = Numbers | Moments | Strings | Binaries, common = Strings | Binaries;
     const auto others = ~SetOf(source);
-    if (Contains(Decimals, source)) return Numbers | Strings | Binaries | SetOf(dtVariant);
-    if (Contains(Numbers, source)) return (Numbers & others) | Strings | Binaries | SetOf(dtVariant);
-    if (source == dtDate || source == dtTime) {
-        return (Moments & others & ~SetOf(dtDate, dtTime)) | Strings | Binaries | SetOf(dtVariant);
-    }
-    if (source == dtDateTime) return (Moments & others) | Strings | Binaries | SetOf(dtVariant);
-    if (Contains(Moments, source)) return (Moments & others) | Strings | Binaries;
-    if (Contains(Strings, source)) return Numbers | Moments | Strings | Memos | Binaries | SetOf(dtVariant, dtGuid);
-    if (Contains(Memos, source)) return Numbers | Moments | Strings | (Memos & others) | AllBinaries;
-    if (source == dtBlob) return Numbers | Moments | Strings | Memos | Binaries | SetOf(dtVariant);
-    if (Contains(AllBinaries, source)) return Numbers | Moments | Strings | AllBinaries | SetOf(dtBlob, dtVariant, dtGuid);
-    if (source == dtVariant) return Numbers | SetOf(dtDate, dtTime, dtDateTime) | Strings | Binaries;
-    if (source == dtGuid) return Strings | Binaries;
-    return 0;
+    if (Contains(Decimals, source)) return Numbers | common | SetOf(dtVariant);
+    if (Contains(Numbers, source)) return (Numbers & others) | common | SetOf(dtVariant);
+    if (source == dtDate || source == dtTime) return (Moments & ~SetOf(dtDate, dtTime)) | common | SetOf(dtVariant);
+    if (source == dtDateTime) return (Moments & others) | common | SetOf(dtVariant);
+    if (Contains(Moments, source)) return (Moments & others) | common;
+    if (Contains(Strings, source)) return all | Memos | SetOf(dtVariant, dtGuid);
+    if (Contains(Memos, source)) return all | (Memos & others) | SetOf(dtBytesRef);
+    if (source == dtBlob) return all | Memos | SetOf(dtVariant);
+    if (Contains(AllBinaries, source)) return all | SetOf(dtBytesRef, dtBlob, dtVariant, dtGuid);
+    if (source == dtVariant) return Numbers | SetOf(dtDate, dtTime, dtDateTime) | common;
+    return source == dtGuid ? common : 0;
 }
 
 int SameSize(int size) { return size; }
