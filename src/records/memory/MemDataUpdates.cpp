@@ -106,10 +106,7 @@ void MarkCopies(RecBuf& record) {
 
 // The source has the record as it is.
 void DropMarks(RecordStorage& records, Item& item) {
-    for (int i = 0; i < records.Fields.Count(); ++i) {
-        auto& cell = item.Cells()[i];
-        cell.IsChanged = cell.IsMade = cell.IsOwnKey = false;
-    }
+    for (auto& cell : records.CellsOf(item)) cell.IsChanged = cell.IsMade = cell.IsOwnKey = false;
 }
 
 // Stores a changed record. What does not wait for the source does not count as changed.
@@ -197,9 +194,8 @@ void TMemData::Calculate(Item& item) const {
     }
     Calculate(record);
     if (item.Life != life) return;
-    const auto* before = given.Cells();
     for (auto* version : item.Change ? item.Change->Versions() : RecordChange::VersionList{&item}) {
-        const bool isThisOne = version && std::equal(before, before + records->Fields.Count(), version->Cells(), IsSame);
+        const bool isThisOne = version && std::ranges::equal(given.Cells(), records->CellsOf(*version), IsSame);
         if (isThisOne) TakeNewValues(*records, given, record, *version);
     }
 }
@@ -264,8 +260,7 @@ RecBuf TMemData::GetRecord() const {
     CompleteRecord(item);
     RecBuf record(storage_, item);
     record.SetOriginal(item);
-    for (int i = 0; i < Fields().Count(); ++i) {
-        auto& cell = record.Cells()[i];
+    for (auto& cell : record.Cells()) {
         cell.IsMade = false;
         // A null that the source has is a value like others: it goes with the record, also into a copy.
         if (cell.IsNull && !cell.IsUnknown && IsInSource(item)) cell.Kind = CellKind::Inline;
