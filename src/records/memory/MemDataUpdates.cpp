@@ -6,6 +6,7 @@
 #include "records/memory/RecordView.h"
 #include "runtime/Error.h"
 #include "runtime/FlagWhile.h"
+#include "runtime/OnFailure.h"
 
 using enum TItemStatus;
 using enum TUpdateRecAction;
@@ -82,10 +83,12 @@ bool TakeNewValues(RecordStorage& records, const Item& given, const Item& change
     return isNew;
 }
 
-// Calls a function that writes a change. What it puts into the record comes from the source: nobody has typed it.
-template <class Call> void CallWriter(const Item& given, RecBuf& record, const Call& call) {
+// Calls a function that puts values into the record which nobody has typed: they do not count as changed.
+template <class Call> void FillIn(RecBuf& record, const Call& call) {
+    std::vector<bool> isChanged;
+    for (const auto& cell : record.Cells()) isChanged.push_back(cell.IsChanged);
     call();
-    for (int i = 0; i < record.Records().Fields.Count(); ++i) record.Cells()[i].IsChanged = given.Cells()[i].IsChanged;
+    for (std::size_t i = 0; i < isChanged.size(); ++i) record.Cells()[i].IsChanged = isChanged[i];
 }
 
 // The source may make a new record other than the one that it was copied from. What is put back is the same record again.
@@ -172,15 +175,8 @@ void TMemData::FetchFollowers(const Item* item) {
     });
 }
 
-// What is calculated does not count as changed by the program.
 void TMemData::Calculate(RecBuf& record) const {
-    const auto calculate = GetOwner().OnCalcFields;
-    if (!calculate) return;
-    const auto count = static_cast<std::size_t>(record.Records().Fields.Count());
-    std::vector<bool> isChanged(count);
-    for (std::size_t i = 0; i < count; ++i) isChanged[i] = record.Cells()[i].IsChanged;
-    calculate(record);
-    for (std::size_t i = 0; i < count; ++i) record.Cells()[i].IsChanged = isChanged[i];
+    if (const auto calculate = GetOwner().OnCalcFields) FillIn(record, [&] { calculate(record); });
 }
 
 // When the function has changed the record itself, its fields have been calculated by then. What it had before is still to come.
@@ -221,8 +217,7 @@ bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* ite
     const auto write = writer.OnChangeRecord;
     if (writer.cachedUpdates_ || !write) return false;
     if (kind == ukInsert) MarkCopies(record);
-    const RecBuf given(storage_, record);
-    CallWriter(given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
+    FillIn(record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
     return true;
 }
 
@@ -231,14 +226,13 @@ void TMemData::CallAt(TMemData& set, const Item* item, const std::function<void(
     if (!item || set.Here() == item) return call();
     const auto records = storage_;
     const auto place = set.GetPlace();
-    set.SetToItem(*item);
-    try {
-        call();
-    } catch (...) {
+    const auto goBack = [&] {
         if (set.storage_ == records) set.SetPlace(place);
-        throw;
-    }
-    if (set.storage_ == records) set.SetPlace(place);
+    };
+    set.SetToItem(*item);
+    const OnFailure goBackAnyway(goBack);
+    call();
+    goBack();
 }
 
 // Those that share the records. This one knows.
@@ -340,13 +334,12 @@ void TMemData::UpdateRecord(RecBuf& record) {
     const bool isWritten = !KeepsChanges(&item) && WriteThrough(ukUpdate, record, &item);
     held.Check(storage_);
 
-    auto& shared = SharedOf(*records);
     const bool isLast = position_ + 1 == Count();
     const bool keeps = KeepsChanges(&item);
     if (keeps) {
         const auto status = newStatus();
         if (item.Status == isUnmodified) StartChange(*records, item, true);
-        shared.SetResult(item, urNone);
+        SharedOf(*records).SetResult(item, urNone);
         item.Status = status;
     } else if (item.Change) {
         TakeNewValues(*records, item, record, item.Change->Source());  // which has them by now
@@ -509,7 +502,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         if (const auto apply = writer.OnApplyRecord) {
             const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
             const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
-            CallWriter(given, newRecord, [&] { CallAt(writer, &item, run); });
+            FillIn(newRecord, [&] { CallAt(writer, &item, run); });
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {
