@@ -62,8 +62,6 @@ const Variant& CheckIsNumber(const Variant& value) {
     return value;
 }
 
-template <class T> std::int64_t IntegerOf(const Variant& value) { return NarrowTo<T>(CheckIsNumber(value).ToInt64()); }
-
 // Halves away from zero, by the decimal text: 1.005 is meant, not the binary fraction next to it.
 double RoundToScale(int scale, double value) {
     if (scale <= 0 || !std::isnormal(value) || std::fabs(value) >= 0x1p50) return value;
@@ -82,9 +80,6 @@ double FloatOf(const Variant& value, int scale) {
     const double number = CheckIsNumber(value).ToDouble();
     return RoundToScale(scale, number);
 }
-
-// The first characters of the text, or all of them when length is 0.
-std::string_view CutToLength(std::string_view text, int length) { return length > 0 ? CutToCharacters(text, length) : text; }
 
 std::string_view StoreWideText(Arena& memory, const Variant& value, int length) {
     const auto* wide = value.Get<std::u16string>();
@@ -129,25 +124,15 @@ TSQLTimeStampOffset ZonedTimeStampOf(const Variant& value) {
     return WithZone(TimeStampOf(value), stamp ? ZoneMinutes(*stamp) : 0);
 }
 
+// Raises for a number that has more bits than the type.
 std::int64_t ToInteger(TDataType type, const Variant& value) {
-    switch (type) {
-        case dtInt8:
-            return IntegerOf<std::int8_t>(value);
-        case dtInt16:
-            return IntegerOf<std::int16_t>(value);
-        case dtInt32:
-            return IntegerOf<std::int32_t>(value);
-        case dtUInt8:
-            return IntegerOf<std::uint8_t>(value);
-        case dtUInt16:
-            return IntegerOf<std::uint16_t>(value);
-        case dtUInt32:
-            return IntegerOf<std::uint32_t>(value);
-        case dtUInt64:
-            return static_cast<std::int64_t>(CheckIsNumber(value).ToUInt64());
-        default:
-            return IntegerOf<std::int64_t>(value);
-    }
+    CheckIsNumber(value);
+    if (type == dtUInt64) return static_cast<std::int64_t>(value.ToUInt64());
+    const bool isSigned = type <= dtInt64;
+    const int bits = 8 << (type - (isSigned ? dtInt8 : dtUInt8));
+    const std::int64_t number = value.ToInt64(), rest = number >> (bits - isSigned);
+    if (rest != 0 && !(isSigned && rest == -1)) RaiseOutOfRange();
+    return number;
 }
 
 // Texts, bytes, and numbers too long for a cell.
@@ -157,7 +142,8 @@ std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scal
         case dtHeapString:
         case dtFixedChar:
         case dtGuid:
-            return memory.Copy(CutToLength(value.ToText(), field.Length));
+            if (field.Length > 0) return memory.Copy(CutToCharacters(value.ToText(), field.Length));
+            [[fallthrough]];
         case dtMemo:
             return memory.Copy(value.ToText());
         case dtWideString:
@@ -185,14 +171,6 @@ std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scal
             RaiseCannotConvert();
     }
 }
-
-}  // namespace
-
-void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
-    GetOwner().StoreValue(field, record, value, noRounding);
-}
-
-namespace {
 
 std::optional<double> FindNumber(const Variant& value) {
     const auto* object = value.Get<Ref<TSharedObject>>();
@@ -245,7 +223,8 @@ void TData::ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<vo
     record.KeepTexts();
 }
 
-void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    if (&GetOwner() != this) return GetOwner().PutFieldAsVariant(field, record, value, noRounding);
     const bool isNull =
         value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.IsText() && value.ToText().empty());
     const bool isSame = !isNull && IsShown(field, record, value);
