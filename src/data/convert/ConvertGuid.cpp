@@ -1,5 +1,7 @@
 #include "data/convert/ConvertGuid.h"
 
+#include <cctype>
+
 #include "data/convert/ConvertCopy.h"
 #include "runtime/Bytes.h"
 #include "runtime/Text.h"
@@ -12,7 +14,7 @@ bool IsGuidText(std::string_view text) {
     constexpr std::string_view form = "{xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx}";
     if (text.size() != form.size()) return false;
     for (std::size_t i = 0; i < form.size(); ++i) {
-        const bool isHex = (text[i] >= '0' && text[i] <= '9') || ((text[i] | 0x20) >= 'a' && (text[i] | 0x20) <= 'f');
+        const bool isHex = std::isxdigit(static_cast<unsigned char>(text[i])) != 0;
         if (form[i] == 'x' ? !isHex : text[i] != form[i]) return false;
     }
     return true;

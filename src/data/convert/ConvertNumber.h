@@ -97,16 +97,12 @@ template <TDataType Type, std::integral T>
 TConvertStatus StoreInteger(TValueConvertInfo& info, T value, TConvertStatus status = csSuccess) {
     using Limits = std::numeric_limits<Stored<Type>>;
     if (status != csSuccess && !info.IgnoreConvertErrors) return status;
-    if constexpr (std::is_same_v<T, bool>) {
-        return StoreInteger<Type>(info, int{value}, status);
-    } else {
-        if (!std::in_range<Stored<Type>>(value)) {
-            const auto first = status == csSuccess ? csValueOutOfRange : status;
-            return Refuse<Type>(info, first, value < T{} ? Limits::min() : Limits::max());
-        }
-        Store<Type>(info, static_cast<Stored<Type>>(value));
-        return status;
+    if (!std::in_range<Stored<Type>>(value)) {
+        const auto first = status == csSuccess ? csValueOutOfRange : status;
+        return Refuse<Type>(info, first, value < T{} ? Limits::min() : Limits::max());
     }
+    Store<Type>(info, static_cast<Stored<Type>>(value));
+    return status;
 }
 
 template <TDataType Type, std::floating_point T> TConvertStatus StoreInteger(TValueConvertInfo& info, T value) {
@@ -183,7 +179,9 @@ TConvertStatus StoreFmtBcd(TValueConvertInfo& info, std::string_view text, TConv
 // Any number or number text, for the types that are not numbers in the strict sense too.
 template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo& info, const T& value) {
     constexpr bool isText = std::is_same_v<T, std::string_view>;
-    if constexpr (IsIntegerType(Type)) {
+    if constexpr (std::is_same_v<T, bool>) {
+        return StoreNumber<Type>(info, int{value});
+    } else if constexpr (IsIntegerType(Type)) {
         return StoreInteger<Type>(info, value);
     } else if constexpr (IsFloatType(Type)) {
         return StoreFloat<Type>(info, value);
@@ -207,8 +205,6 @@ template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo&
             return StoreFmtBcd(info, value);
         } else if constexpr (isText) {
             return StoreFmtBcd(info, value, csInvalidNumericValue);
-        } else if constexpr (std::is_same_v<T, bool>) {
-            return StoreFmtBcd(info, value ? "1" : "0", csValueOutOfRange);
         } else if constexpr (std::floating_point<T>) {
             return StoreFmtBcd(info, FloatToText(value), csValueOutOfRange);  // without its binary noise
         } else {

@@ -301,14 +301,7 @@ constexpr TSizeConverterMethod LengthConverterOf(TDataType from, TDataType to) {
     return SameSize;
 }
 
-constexpr std::size_t CountPairs() {
-    std::size_t count = 0;
-    for (int from = 0; from < 64; ++from) count += static_cast<std::size_t>(std::popcount(TargetsOf(TDataType(from))));
-    return count;
-}
-constexpr std::size_t PairCount = CountPairs();
-static_assert(PairCount == 756);
-
+constexpr std::size_t PairCount = 756;
 using ConverterTable = std::array<TOnDemandConverter, PairCount>;
 
 template <int From, int To> constexpr void AddPair(ConverterTable& table, std::size_t& count) {
@@ -336,6 +329,7 @@ template <int... From> constexpr ConverterTable MakeTable(std::integer_sequence<
 }
 
 constexpr ConverterTable Table = MakeTable(std::make_integer_sequence<int, TypeCount>());
+static_assert(Table.back().Converter != nullptr);  // there are that many
 
 }  // namespace
 
