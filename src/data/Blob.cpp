@@ -90,10 +90,9 @@ struct TextPosition {
 TextPosition FindPosition(std::string_view text, std::size_t TextPosition::*width, std::size_t position) {
     TextPosition place;
     while (place.*width < position && place.Ansi < text.size()) {
-        auto end = place.Ansi + 1;
-        while (end < text.size() && (text[end] & 0xC0) == 0x80) ++end;
-        place.Wide += DecodeUtf8(text.substr(place.Ansi, end - place.Ansi)).size() * sizeof(char16_t);
-        place.Ansi = end;
+        const auto character = CutToCharacters(text.substr(place.Ansi), 1);
+        place.Wide += DecodeUtf8(character).size() * sizeof(char16_t);
+        place.Ansi += character.size();
     }
     if (place.*width != position) throw Exception("Invalid BLOB position");
     return place;

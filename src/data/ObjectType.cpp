@@ -1,7 +1,5 @@
 #include "data/ObjectType.h"
 
-#include <fmt/printf.h>
-
 #include <algorithm>
 
 #include "runtime/Error.h"
@@ -48,7 +46,7 @@ std::optional<std::vector<std::size_t>> TObjectType::TryFindPath(std::string_vie
 
 std::vector<std::size_t> TObjectType::FindPath(std::string_view path) const {
     if (auto steps = TryFindPath(path)) return std::move(*steps);
-    throw Exception(fmt::sprintf("Attribute %s not found", std::string(path)));
+    throw Exception("Attribute " + std::string(path) + " not found");
 }
 
 const TAttribute* TObjectType::FindAttribute(std::string_view path) const {

@@ -95,11 +95,8 @@ std::string_view BetweenBrackets(std::string_view text, char open, char close) {
 
 std::vector<std::string_view> SplitItems(std::string_view text) {
     if (text.find_first_not_of(' ') == std::string_view::npos) return {};
-    std::vector<std::string_view> items;
-    for (std::size_t comma = 0; comma != std::string_view::npos;) {
-        comma = text.find(',');
-        items.push_back(Trim(FetchToken(text, ",")));
-    }
+    auto items = SplitText(text, ",");
+    for (auto& item : items) item = Trim(item);
     return items;
 }
 
