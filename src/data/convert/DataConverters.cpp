@@ -11,16 +11,20 @@
 
 namespace {
 
+TConvertStatus StoreVariant(TValueConvertInfo& info, Variant value) {
+    *static_cast<Variant*>(info.Dest) = std::move(value);
+    return csSuccess;
+}
+
 // From each family of types
 
 template <TDataType To, class T> TConvertStatus FromNumber(TValueConvertInfo& info, const T& value, std::string_view image) {
     if constexpr (To == dtVariant) {
         if constexpr (std::is_same_v<T, Currency> || std::is_same_v<T, TBcd> || std::is_same_v<T, long double>) {
-            *static_cast<Variant*>(info.Dest) = Variant(static_cast<double>(ToExtended(value)));
+            return StoreVariant(info, static_cast<double>(ToExtended(value)));
         } else {
-            *static_cast<Variant*>(info.Dest) = Variant(value);
+            return StoreVariant(info, value);
         }
-        return csSuccess;
     } else if constexpr (IsBytesType(To)) {
         return StoreImage(info, To, image);
     } else if constexpr (IsTextType(To)) {
@@ -120,8 +124,7 @@ template <TDataType From, TDataType To> TConvertStatus FromBytes(TValueConvertIn
         return StoreBytes(info, To, IsWideText(To) ? units : bytes);
     } else if constexpr (To == dtVariant) {
         const auto offset = static_cast<std::size_t>(std::max(info.SourceOffset, 0));
-        *static_cast<Variant*>(info.Dest) = ToBytes(AsBytes(bytes.substr(std::min(offset, bytes.size()))));
-        return csSuccess;
+        return StoreVariant(info, ToBytes(AsBytes(bytes.substr(std::min(offset, bytes.size())))));
     } else if constexpr (To == dtGuid) {
         return StoreGuidBytes(info, bytes);
     } else {
@@ -170,14 +173,9 @@ template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
             return csInvalidDataMapping;
         }
         return StoreText(info, To, text);
-    } else if constexpr (IsMomentType(To)) {
-        try {
-            return StoreMoment<To>(info, {DecodeDateTime(value.ToDateTime())});
-        } catch (const Exception&) {
-            return Refuse<To>(info, csInvalidDateTimeValue, StoredValue<To>());
-        }
     } else {
         try {
+            if constexpr (IsMomentType(To)) return StoreMoment<To>(info, {DecodeDateTime(value.ToDateTime())});
             if constexpr (To == dtUInt64) return StoreNumber<To>(info, value.ToUInt64());
             if constexpr (IsIntegerType(To)) return StoreNumber<To>(info, value.ToInt64());
             if constexpr (To == dtBoolean) return StoreNumber<To>(info, value.ToBool());
@@ -226,8 +224,7 @@ template <TDataType From, TDataType To> TConvertStatus Convert(TValueConvertInfo
         std::string memory;
         const auto text = LoadText(info, From, memory);
         if constexpr (To == dtVariant) {
-            *static_cast<Variant*>(info.Dest) = IsWideText(From) ? Variant(DecodeUtf8(text)) : Variant(std::string(text));
-            return csSuccess;
+            return StoreVariant(info, IsWideText(From) ? Variant(DecodeUtf8(text)) : Variant(text));
         } else {
             return FromText<To>(info, text);
         }
