@@ -7,16 +7,11 @@
 #include "data/SqlTimeStamp.h"
 #include "data/VariantObject.h"
 #include "data/convert/ConvertCopy.h"
+#include "data/convert/ConvertNumber.h"
 #include "records/filter/Condition.h"
 #include "records/memory/Data.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
-
-namespace {
-
-constexpr std::size_t ExtendedSize = 10;
-
-}  // namespace
 
 // Reading
 
@@ -56,9 +51,12 @@ namespace {
 
 [[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
 
+bool MayBeNumber(const Variant& value) {
+    return value.IsNumber() || value.IsText() || value.Type() == VarType::UInt64 || value.Type() == VarType::Bcd;
+}
+
 const Variant& CheckIsNumber(const Variant& value) {
-    const bool isNumber = value.IsNumber() || value.IsText() || value.Type() == VarType::UInt64 || value.Type() == VarType::Bcd;
-    if (!isNumber) RaiseCannotConvert();
+    if (!MayBeNumber(value)) RaiseCannotConvert();
     return value;
 }
 
@@ -76,10 +74,7 @@ double RoundToScale(int scale, double value) {
     return scaled == std::trunc(scaled) ? value : std::round(scaled) / std::pow(10, scale);
 }
 
-double FloatOf(const Variant& value, int scale) {
-    const double number = CheckIsNumber(value).ToDouble();
-    return RoundToScale(scale, number);
-}
+double FloatOf(const Variant& value, int scale) { return RoundToScale(scale, CheckIsNumber(value).ToDouble()); }
 
 std::string_view StoreWideText(Arena& memory, const Variant& value, int length) {
     const auto* wide = value.Get<std::u16string>();
@@ -137,47 +132,24 @@ std::int64_t ToInteger(TDataType type, const Variant& value) {
 
 // Texts, bytes, and numbers too long for a cell.
 std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scale, Arena& memory) {
-    switch (field.DataType) {
-        case dtString:
-        case dtHeapString:
-        case dtFixedChar:
-        case dtGuid:
-            if (field.Length > 0) return memory.Copy(CutToCharacters(value.ToText(), field.Length));
-            [[fallthrough]];
-        case dtMemo:
-            return memory.Copy(value.ToText());
-        case dtWideString:
-        case dtHeapWideString:
-        case dtFixedWideChar:
-            return StoreWideText(memory, value, field.Length);
-        case dtWideMemo:
-            return StoreWideText(memory, value, 0);
-        case dtBytes:
-        case dtVarBytes:
-            return StoreBytes(memory, value, field.Length);
-        case dtHeapVarBytes:
-            return StoreBytes(memory, value, 0);
-        case dtBlob:
-            return value.Get<Bytes>() ? StoreBytes(memory, value, 0) : memory.Copy(value.ToText());
-        case dtExtended: {
-            const long double number = scale > 0 ? FloatOf(value, scale) : CheckIsNumber(value).ToExtended();
-            return memory.Copy({reinterpret_cast<const char*>(&number), ExtendedSize});
-        }
-        case dtFMTBCD: {
-            const TBcd bcd = BcdOf(value);
-            return memory.Copy({reinterpret_cast<const char*>(&bcd), sizeof bcd});
-        }
-        default:
-            RaiseCannotConvert();
+    const auto type = field.DataType;
+    const int length = IsBlobType(type) || type == dtHeapVarBytes ? 0 : field.Length;
+    if (IsWideText(type) || type == dtFixedWideChar) return StoreWideText(memory, value, length);
+    if (IsTextType(type) || type == dtFixedChar || type == dtGuid || (type == dtBlob && !value.Get<Bytes>())) {
+        const auto text = value.ToText();
+        return memory.Copy(length > 0 ? CutToCharacters(text, length) : text);
     }
+    if (IsBytesType(type)) return StoreBytes(memory, value, length);
+    if (type == dtFMTBCD) return memory.Copy(ImageOf<dtFMTBCD>(BcdOf(value)));
+    if (type != dtExtended) RaiseCannotConvert();
+    return memory.Copy(ImageOf<dtExtended>(scale > 0 ? FloatOf(value, scale) : CheckIsNumber(value).ToExtended()));
 }
 
 std::optional<double> FindNumber(const Variant& value) {
     const auto* object = value.Get<Ref<TSharedObject>>();
     const auto shown = object ? object->As<TVkSharedObject>() : nullptr;
     if (shown) return TryParseDouble(shown->GetAsString());
-    const bool mayBeNumber = value.IsNumber() || value.IsText() || value.Type() == VarType::Bcd;
-    return mayBeNumber ? TryParseDouble(value.ToText()) : std::nullopt;
+    return MayBeNumber(value) ? TryParseDouble(value.ToText()) : std::nullopt;
 }
 
 }  // namespace
@@ -311,7 +283,7 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
             break;
         }
         default:
-            if (field.DataType >= dtInt8 && field.DataType <= dtUInt64) {
+            if (IsIntegerType(field.DataType)) {
                 cell.SetInteger(ToInteger(field.DataType, value));
             } else {
                 cell.SetSlice(ToSlice(field, value, scale, record.Memory));
