@@ -8,6 +8,7 @@
 #include <limits>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <type_traits>
 #include <utility>
 
@@ -35,28 +36,15 @@ constexpr TConvertStatus InvalidStatusOf(TDataType type) {
     return type >= dtSingle && type <= dtFMTBCD ? csInvalidNumericValue : csInvalidDataMapping;
 }
 
-template <TDataType Type> auto StoredValue() {
-    if constexpr (Type == dtInt8) return std::int8_t{};
-    if constexpr (Type == dtUInt8) return std::uint8_t{};
-    if constexpr (Type == dtInt16 || Type == dtBoolean) return std::int16_t{};
-    if constexpr (Type == dtUInt16) return std::uint16_t{};
-    if constexpr (Type == dtInt32 || Type == dtDate || Type == dtTime) return std::int32_t{};
-    if constexpr (Type == dtUInt32) return std::uint32_t{};
-    if constexpr (Type == dtInt64) return std::int64_t{};
-    if constexpr (Type == dtUInt64) return std::uint64_t{};
-    if constexpr (Type == dtSingle) return float{};
-    if constexpr (Type == dtFloat || Type == dtCurrency || Type == dtDateTime) return double{};
-    if constexpr (Type == dtExtended) return 0.0L;
-    if constexpr (Type == dtBCD) return Currency{};
-    if constexpr (Type == dtFMTBCD) return TBcd{};
-    if constexpr (Type == dtSQLTimeStamp) return TSQLTimeStamp{};
-    if constexpr (Type == dtSQLTimeStampOffset) return TSQLTimeStampOffset{};
-}
-template <TDataType Type> using Stored = decltype(StoredValue<Type>());
+// What the values of dtInt8 to dtBoolean are in memory, type by type.
+using StoredTypes = std::tuple<std::int8_t, std::int16_t, std::int32_t, std::int64_t, std::uint8_t, std::uint16_t, std::uint32_t,
+                               std::uint64_t, float, double, long double, double, Currency, TBcd, std::int32_t, std::int32_t,
+                               double, TSQLTimeStamp, TSQLTimeStampOffset, std::int16_t>;
+template <TDataType Type> using Stored = std::tuple_element_t<Type - dtInt8, StoredTypes>;
 template <TDataType Type> constexpr std::size_t StoredSize = Type == dtExtended ? 10 : sizeof(Stored<Type>);
 
 template <TDataType Type> Stored<Type> LoadStored(const void* from) {
-    auto value = StoredValue<Type>();
+    Stored<Type> value{};
     std::memcpy(static_cast<void*>(&value), from, StoredSize<Type>);
     return value;
 }

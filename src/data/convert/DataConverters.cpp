@@ -83,7 +83,7 @@ template <TDataType To> TConvertStatus FromText(TValueConvertInfo& info, std::st
 
 // Bytes that are the image of a fixed-size value. An empty blob is a zero.
 template <TDataType From, TDataType To> TConvertStatus FromImage(TValueConvertInfo& info, std::string_view bytes) {
-    auto value = StoredValue<To>();
+    Stored<To> value{};
     auto status = csSuccess;
     if (bytes.size() != StoredSize<To> && !(From == dtBlob && bytes.empty())) {
         status = From == dtBlob ? csInvalidBlobValue : csInvalidBinaryValue;
@@ -189,9 +189,9 @@ template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
             }
             return StoreNumber<To>(info, value.ToExtended());
         } catch (const ERangeError&) {
-            return Refuse<To>(info, csValueOutOfRange, StoredValue<To>());
+            return Refuse<To>(info, csValueOutOfRange, Stored<To>{});
         } catch (const Exception&) {
-            return Refuse<To>(info, InvalidStatusOf(To), StoredValue<To>());
+            return Refuse<To>(info, InvalidStatusOf(To), Stored<To>{});
         }
     }
 }
