@@ -282,12 +282,9 @@ void TMemData::InsertRecord(RecBuf& record) {
     checkRecords();
 
     auto& shared = SharedOf(*records);
-    std::size_t index = shared.Known;
-    if (view.IndexFields.empty() && position_ < 0) {
-        index = 0;
-    } else if (const auto* current = Here(); current && view.IndexFields.empty()) {
-        index = shared.IndexOf(*current);
-    }
+    const auto* current = Here();
+    const bool isLast = !view.IndexFields.empty() || (!current && position_ >= 0);
+    const std::size_t index = isLast ? shared.Known : current ? shared.IndexOf(*current) : 0;
     Item& item = *CopyOf(*records, record);
     record.SetOriginal(item);
     item.Status = status;
