@@ -28,7 +28,7 @@ public:
 private:
     struct Operands;
 
-    std::optional<bool> Decide(const TExpressionNode& node) const;
+    std::optional<bool> Decide(const TExpressionNode& node) const;  // nothing for a constraint that hangs on a null
     Operands ReadOperands(const TExpressionNode& node) const;
     Variant ReadOperand(const TExpressionNode& operand) const;
     Variant FoldConstant(const TExpressionNode& constant, const TExpressionNode& other, Operands& operands, bool isGuid) const;

@@ -212,10 +212,10 @@ private:
     void LeaveRecords();
     void CloseOthers(bool tellsThem);
     int Count() const { return static_cast<int>(Shown().size()); }
-    const Item* Here() const;  // the current record, without arranging anything
-    void GoTo(int position, const Item* hidden = nullptr);
-    void SetToItem(const Item& item);  // also when it is not shown
-    void SetNear(const Item& item);    // or to the next one then, or the last
+    const Item* Here() const;                               // the current record, without arranging anything
+    void GoTo(int position, const Item* hidden = nullptr);  // or to a record that is not shown, in front of that position
+    void SetToItem(const Item& item);                       // also when it is not shown
+    void SetNear(const Item& item);                         // or to the next one then, or the last
     struct Place {
         const Item* Record;
         std::uint16_t Life;  // of the record
