@@ -85,13 +85,9 @@ public:
         munmap(memory, FullChunkSize);
     }
 
-    void StartReuse() {
+    void AddReusers(int count) {
         std::lock_guard lock(ProcessMutex<SpareChunks>());
-        ++Reusers();
-    }
-    void EndReuse() {
-        std::lock_guard lock(ProcessMutex<SpareChunks>());
-        if (--Reusers() > 0 || chunks_.size() <= KeptCount) return;
+        if ((Reusers() += count) > 0 || chunks_.size() <= KeptCount) return;
         for (; chunks_.size() > KeptCount; chunks_.pop_back()) munmap(chunks_.back(), FullChunkSize);
         ReturnFreedMemory();  // the program has mostly freed its copy of a large result, too
     }
@@ -139,8 +135,8 @@ void FreeChunk(char* memory, std::size_t size) {
 
 }  // namespace
 
-ReusedMemory::ReusedMemory() { Spare().StartReuse(); }
-ReusedMemory::~ReusedMemory() { Spare().EndReuse(); }
+ReusedMemory::ReusedMemory() { Spare().AddReusers(1); }
+ReusedMemory::~ReusedMemory() { Spare().AddReusers(-1); }
 
 Arena::~Arena() { Clear(); }
 

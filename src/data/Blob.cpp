@@ -7,6 +7,7 @@
 
 #include "data/convert/ConvertCopy.h"
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 #include "runtime/Text.h"
 
 std::size_t TBlob::Read(std::size_t position, std::span<std::byte> to) {
@@ -89,10 +90,9 @@ struct TextPosition {
 TextPosition FindPosition(std::string_view text, std::size_t TextPosition::*width, std::size_t position) {
     TextPosition place;
     while (place.*width < position && place.Ansi < text.size()) {
-        auto end = place.Ansi + 1;
-        while (end < text.size() && (text[end] & 0xC0) == 0x80) ++end;
-        place.Wide += DecodeUtf8(text.substr(place.Ansi, end - place.Ansi)).size() * sizeof(char16_t);
-        place.Ansi = end;
+        const auto character = CutToCharacters(text.substr(place.Ansi), 1);
+        place.Wide += DecodeUtf8(character).size() * sizeof(char16_t);
+        place.Ansi += character.size();
     }
     if (place.*width != position) throw Exception("Invalid BLOB position");
     return place;
@@ -161,19 +161,12 @@ void TBlob::Assign(TBlob& source) {
 
 Ref<TBlob> TBlob::Clone(bool fromRollback, bool cloneData) {
     auto clone = CreateEmpty();
-    if (!fromRollback) {
-        if (cloneData) clone->Assign(*this);
-        return clone;
-    }
-    const bool before = usesRollback_;
-    SetUseRollback(true);
-    try {
-        clone->Assign(*this);
-    } catch (...) {
-        SetUseRollback(before);
-        throw;
-    }
-    SetUseRollback(before);
+    if (!fromRollback && !cloneData) return clone;
+    const auto goBack = [this, before = usesRollback_] { SetUseRollback(before); };
+    const OnFailure goBackAnyway(goBack);
+    if (fromRollback) SetUseRollback(true);
+    clone->Assign(*this);
+    goBack();
     return clone;
 }
 

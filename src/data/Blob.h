@@ -26,7 +26,7 @@ public:
     // Behind the end it appends: there are no gaps.
     virtual void Write(std::size_t position, std::span<const std::byte> from);
     virtual void Truncate(std::size_t size);  // does nothing to a smaller value
-    virtual void Clear();                     // to null
+    void Clear();                             // to null
 
     Bytes GetAsBytes();
     void SetAsBytes(std::span<const std::byte> bytes);
@@ -54,7 +54,7 @@ public:
     // From now on the first change keeps the content as it was, until the changes are committed or canceled.
     void EnableRollback() { rollbackEnabled_ = true; }
     bool HasRollback() const { return rollback_.has_value(); }
-    virtual void Commit();
+    void Commit();
     virtual void Cancel();
 
     // While it is set, the content is that from before the changes. Without changes it cannot be set.

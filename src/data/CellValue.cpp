@@ -1,44 +1,20 @@
 #include "data/CellValue.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "data/SqlTimeStamp.h"
 #include "data/VariantObject.h"
 #include "data/convert/ConvertCopy.h"
+#include "data/convert/ConvertNumber.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 
-namespace {
-
-template <class T> T ValueOf(std::string_view bytes) {
-    T value{};
-    std::memcpy(&value, bytes.data(), std::min(bytes.size(), sizeof value));
-    return value;
-}
-
-}  // namespace
-
 Variant GetDataAsVariant(const Cell& cell, TDataType type) {
     if (cell.IsNull) return Variant::NullValue();
+    if (IsWideText(type) || type == dtFixedWideChar) return WideTextOf(cell.Text());
+    if (IsTextType(type) || type == dtFixedChar) return cell.Text();
+    if (IsBytesType(type)) return ToBytes(AsBytes(cell.Text()));
     switch (type) {
-        case dtString:
-        case dtHeapString:
-        case dtFixedChar:
-        case dtMemo:
-            return cell.Text();
         case dtGuid:
             return cell.Length == 0 ? "{00000000-0000-0000-0000-000000000000}" : cell.Text();
-        case dtWideString:
-        case dtHeapWideString:
-        case dtFixedWideChar:
-        case dtWideMemo:
-            return WideTextOf(cell.Text());
-        case dtBytes:
-        case dtVarBytes:
-        case dtHeapVarBytes:
-        case dtBlob:
-            return ToBytes(AsBytes(cell.Text()));
         case dtInt8:
             return static_cast<std::int8_t>(cell.Integer);
         case dtInt16:
@@ -63,11 +39,11 @@ Variant GetDataAsVariant(const Cell& cell, TDataType type) {
         case dtCurrency:
             return cell.Number;
         case dtExtended:
-            return static_cast<double>(ValueOf<long double>(cell.Text()));
+            return static_cast<double>(LoadStored<dtExtended>(cell.Bytes));
         case dtBCD:
             return Currency{cell.Integer};
         case dtFMTBCD:
-            return ValueOf<TBcd>(cell.Text());
+            return LoadStored<dtFMTBCD>(cell.Bytes);
         case dtDate:
         case dtTime:
         case dtDateTime:

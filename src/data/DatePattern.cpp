@@ -26,7 +26,7 @@ private:
     std::string_view text_;
     const FormatSettings& settings_;
     ParsedDateTime parsed_{DateOfDay(DayOf1899)};
-    bool hasYear_ = false, hasMonth_ = false, hasDay_ = false;
+    std::string read_;         // the letters of what the text has, with n for minutes
     std::optional<int> half_;  // 1 behind noon, where the text says so
 };
 
@@ -70,20 +70,15 @@ bool PatternReader::ReadYear(std::size_t digits) {
 bool PatternReader::ReadRun(std::string_view run, bool afterHour) {
     auto& fields = parsed_.Fields;
     const auto count = run.size();
-    const char letter = LowerAscii(run.front());
-    const bool isMinute = letter == 'n' || (letter == 'm' && afterHour);
-    const bool isTime = isMinute || letter == 'h' || letter == 's' || letter == 'z';
-    if (isTime) parsed_.HasTime = true;
-    if (letter == 'y') hasYear_ = true;
-    if (letter == 'm' && !isMinute) hasMonth_ = true;
-    if (letter == 'd' && count <= 2) hasDay_ = true;
-    if (isMinute) return ReadNumber(fields.Minute, 2);
+    const char letter = LowerAscii(run.front()) == 'm' && afterHour ? 'n' : LowerAscii(run.front());
+    if (letter == 'd' && count > 2) return Find(run, 7, [](int day) { return DateOfDay(day + 1); }).has_value();
+    read_ += letter;
+    if (letter == 'd') return ReadNumber(fields.Day, 2);
+    if (letter == 'n') return ReadNumber(fields.Minute, 2);
     if (letter == 'h') return ReadNumber(fields.Hour, 2);
     if (letter == 's') return ReadNumber(fields.Second, 2);
     if (letter == 'z') return ReadFraction(std::min<std::size_t>(count, 6));
     if (letter == 'y') return ReadYear(count <= 2 ? 2 : 4);
-    if (letter == 'd' && count <= 2) return ReadNumber(fields.Day, 2);
-    if (letter == 'd') return Find(run, 7, [](int day) { return DateOfDay(day + 1); }).has_value();
     if (count <= 2) return ReadNumber(fields.Month, 2);
     const auto month = Find(run, 12, [](int index) { return DateTimeFields{.Month = index + 1}; });
     fields.Month = month.value_or(0) + 1;
@@ -95,27 +90,27 @@ bool PatternReader::Read(std::string_view pattern) {
     while (!pattern.empty()) {
         const char c = LowerAscii(pattern.front());
         std::size_t count = 1;
+        while (count < pattern.size() && LowerAscii(pattern[count]) == c) ++count;
         bool isRead = true;
         if (c == '"' || c == '\'') {
             const auto quoted = pattern.substr(1, pattern.find(c, 1) - 1);
             count = std::min(quoted.size() + 2, pattern.size());
             isRead = Skip(quoted);
         } else if (c == 'a') {
+            count = 1;
             for (const std::string_view mark : {"am/pm", "a/p", "ampm"}) {
                 if (LowerAscii(pattern.substr(0, mark.size())) == mark) count = std::max(count, mark.size());
             }
             half_ = Find(pattern.substr(0, count), 2, [](int half) { return DateTimeFields{.Hour = half * 12}; });
             isRead = half_.has_value();
         } else if (std::string_view("dhmnsyz").find(c) != std::string_view::npos) {
-            while (count < pattern.size() && LowerAscii(pattern[count]) == c) ++count;
             const bool isNamed = c == 'd' && count > 4;
             isRead = isNamed ? Read(count == 5 ? settings_.ShortDateFormat : settings_.LongDateFormat)
                              : ReadRun(pattern.substr(0, count), last == 'h');
         } else if (c == 't') {
-            while (count < pattern.size() && LowerAscii(pattern[count]) == c) ++count;
             isRead = Read(count == 1 ? settings_.ShortTimeFormat : settings_.LongTimeFormat);
         } else {
-            isRead = Skip(FormatDateTime(pattern.substr(0, 1), {}, settings_));
+            isRead = Skip(FormatDateTime(pattern.substr(0, count), {}, settings_));
         }
         if (!isRead) return false;
         if (IsLetter(c)) last = c;
@@ -126,9 +121,11 @@ bool PatternReader::Read(std::string_view pattern) {
 
 std::optional<ParsedDateTime> PatternReader::Finish() {
     if (half_) parsed_.Fields.Hour = parsed_.Fields.Hour % 12 + *half_ * 12;
-    parsed_.HasDate = hasYear_ && hasMonth_ && hasDay_;
-    const bool hasPart = hasYear_ || hasMonth_ || hasDay_;  // which is no date
-    if (!text_.empty() || parsed_.HasDate != hasPart || !TryEncodeDateTime(parsed_.Fields)) return std::nullopt;
+    const auto has = [this](std::string_view letters) { return read_.find_first_of(letters) != read_.npos; };
+    parsed_.HasTime = has("hnsz");
+    parsed_.HasDate = has("y") && has("m") && has("d");
+    const bool isPart = has("ymd") && !parsed_.HasDate;  // of a date
+    if (!text_.empty() || isPart || !TryEncodeDateTime(parsed_.Fields)) return std::nullopt;
     return parsed_;
 }
 

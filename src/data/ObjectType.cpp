@@ -1,7 +1,5 @@
 #include "data/ObjectType.h"
 
-#include <fmt/printf.h>
-
 #include <algorithm>
 
 #include "runtime/Error.h"
@@ -48,19 +46,15 @@ std::optional<std::vector<std::size_t>> TObjectType::TryFindPath(std::string_vie
 
 std::vector<std::size_t> TObjectType::FindPath(std::string_view path) const {
     if (auto steps = TryFindPath(path)) return std::move(*steps);
-    throw Exception(fmt::sprintf("Attribute %s not found", std::string(path)));
+    throw Exception("Attribute " + std::string(path) + " not found");
 }
 
 const TAttribute* TObjectType::FindAttribute(std::string_view path) const {
-    const auto steps = TryFindPath(path);
-    const TAttribute* member = nullptr;
-    for (const auto step : steps.value_or(std::vector<std::size_t>())) {
-        member = &(member ? *member->ObjectType : *this).Attributes[step];
-    }
-    return member;
+    return TryFindPath(path) ? &AttributeByName(path) : nullptr;
 }
 
 const TAttribute& TObjectType::AttributeByName(std::string_view path) const {
-    if (const auto* member = FindAttribute(path)) return *member;
-    throw Exception(fmt::sprintf("Attribute %s not found", std::string(path)));
+    const TAttribute* member = nullptr;
+    for (const auto step : FindPath(path)) member = &(member ? *member->ObjectType : *this).Attributes[step];
+    return *member;
 }

@@ -49,16 +49,14 @@ RecordStorage::~RecordStorage() {
 }
 
 Item* RecordStorage::NewItem() {
-    const auto count = static_cast<std::size_t>(Fields.Count());
     Item* item = free_;
     if (item) {
         free_ = item->NextFree;
         *item = Item{.Life = item->Life};
     } else {
-        item = new (Memory.Allocate(sizeof(Item) + count * sizeof(Cell))) Item{};
+        item = new (Memory.Allocate(sizeof(Item) + static_cast<std::size_t>(Fields.Count()) * sizeof(Cell))) Item{};
     }
-    item->UpdateResult = TUpdateRecAction::urNone;
-    for (auto* cell = item->Cells(); cell != item->Cells() + count; ++cell) cell->SetNull();
+    for (auto& cell : CellsOf(*item)) cell.SetNull();
     return item;
 }
 
@@ -85,21 +83,11 @@ void RecordStorage::SetObject(Cell& cell, Ref<TSharedObject> object) {
     ++sharedCells_;
 }
 
-void RecordStorage::SetText(Cell& cell, std::string_view text) {
-    const char* bytes = text.empty() ? nullptr : NewText(text);
-    Release(cell);
-    cell.SetSlice({bytes, text.size()});
-    cell.IsShared = bytes != nullptr;
-    sharedCells_ += cell.IsShared;
-}
-
 void RecordStorage::KeepText(Cell& cell) {
-    if (cell.IsNull || cell.Kind != CellKind::Slice) return;
-    Cell kept = cell;
-    SetText(cell, cell.Text());
-    kept.Bytes = cell.Bytes;
-    kept.IsShared = cell.IsShared;
-    cell = kept;
+    if (cell.Kind != CellKind::Slice || cell.IsShared || cell.Length == 0) return;
+    cell.Bytes = NewText(cell.Text());
+    cell.IsShared = true;
+    ++sharedCells_;
 }
 
 void RecordStorage::CopyValue(const Cell& from, Cell& to) {
@@ -119,8 +107,8 @@ void RecordStorage::CopyRecord(const Item& from, Item& to) {
 
 void RecordStorage::ReleaseValues(Item& item) {
     if (sharedCells_ == 0) return;
-    for (auto* cell = item.Cells(); cell != item.Cells() + Fields.Count(); ++cell) {
-        if (cell->IsShared) Release(*cell);
+    for (auto& cell : CellsOf(item)) {
+        if (cell.IsShared) Release(cell);
     }
 }
 

@@ -99,7 +99,7 @@ struct Item {
     };
     std::uint32_t Place;  // grows from record to record in their first order
     TItemStatus Status;
-    TUpdateRecAction UpdateResult;
+    TUpdateRecAction UpdateResult = TUpdateRecAction::urNone;
     std::uint16_t Life;  // counts on when the record is gone: its memory may be that of another one now
     Cell* Cells() { return reinterpret_cast<Cell*>(this + 1); }
     const Cell* Cells() const { return reinterpret_cast<const Cell*>(this + 1); }
@@ -133,12 +133,12 @@ public:
         return Items.back();
     }
     void FreeItem(Item& item);  // for the next NewItem
+    std::span<Cell> CellsOf(Item& item) const { return {item.Cells(), static_cast<std::size_t>(Fields.Count())}; }
 
     // Values with several owners. They are gone when the last record lets them go; all other memory goes with the store.
     void SetObject(Cell& cell, Ref<TSharedObject> object);
-    void SetText(Cell& cell, std::string_view text);  // a copy
-    void KeepText(Cell& cell);                        // gives a text memory of its own; nothing else changes
-    void Release(Cell& cell);                         // which is null then
+    void KeepText(Cell& cell);  // gives a text memory of its own
+    void Release(Cell& cell);   // which is null then
     // Both then have the same values, and share them.
     void CopyValue(const Cell& from, Cell& to);
     void CopyRecord(const Item& from, Item& to);

@@ -47,18 +47,17 @@ TSQLTimeStampOffset WithLocalOffset(const TSQLTimeStamp& value) { return WithZon
 
 std::optional<ParsedDateTime> TryStrToSQLTimeStamp(std::string_view text, std::string_view format,
                                                    const FormatSettings& settings) {
-    if (const auto written = format.empty() ? std::nullopt : ReadByPattern(Trim(text), format, settings)) return written;
+    text = Trim(text);
     auto own = settings;
     if (!format.empty()) {
+        if (const auto written = ReadByPattern(text, format, settings)) return written;
         own.ShortDateFormat = format.substr(0, format.find(' '));
         own.DateSeparator = format.find('-') != std::string_view::npos ? '-' : '.';
         own.DecimalSeparator = '.';
     }
     constexpr std::size_t dateSize = 10;
-    text = Trim(text);
-    if (text.size() <= dateSize || text[dateSize] != 'T') return TryParseDateTime(text, own);
     std::string spaced(text);
-    spaced[dateSize] = ' ';
+    if (spaced.size() > dateSize && spaced[dateSize] == 'T') spaced[dateSize] = ' ';
     return TryParseDateTime(spaced, own);
 }
 

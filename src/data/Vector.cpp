@@ -12,45 +12,32 @@
 
 namespace {
 
-double CheckWhole(double value, double lowest, double highest) {
-    if (!(value >= lowest && value <= highest) || std::trunc(value) != value) RaiseOutOfRange();
-    return value;
+// What a vector consists of, whether it stores all its elements or only some.
+struct ElementForm {
+    std::string_view Name;
+    std::size_t Size;                // in bytes; 0 for a bit
+    double Tolerance = 0;            // elements that are closer than this count as equal
+    double Lowest = 0, Highest = 0;  // of whole numbers
+};
+
+const ElementForm& FormOf(TDataType type) {
+    static constexpr ElementForm forms[] = {{"Float16", 2},           {"Float32", 4, 1.19e-7},
+                                            {"Float64", 8, 2.22e-16}, {"Int8", 1, 0, -128, 127},
+                                            {"UInt8", 1, 0, 0, 255},  {"Bit", 0, 0, 0, 1}};
+    const int index = type - (type > dtVectorBit ? dtSparseVectorFloat16 : dtVectorFloat16);
+    if (index < 0 || type > dtSparseVectorUInt8) throw Exception("Unsupported vector type");
+    return forms[index];
 }
 
 // The value as an element can hold it.
 double RoundTo(TDataType type, double value) {
-    switch (std::uint16_t{type}) {
-        case dtVectorFloat16:
-        case dtSparseVectorFloat16:
-            return RoundToHalf(static_cast<float>(value));
-        case dtVectorFloat32:
-        case dtSparseVectorFloat32:
-            return static_cast<float>(value);
-        case dtVectorFloat64:
-        case dtSparseVectorFloat64:
-            return value;
-        case dtVectorInt8:
-        case dtSparseVectorInt8:
-            return CheckWhole(value, -128, 127);
-        case dtVectorUInt8:
-        case dtSparseVectorUInt8:
-            return CheckWhole(value, 0, 255);
-        case dtVectorBit:
-            return CheckWhole(value, 0, 1);
-        default:
-            throw Exception("Unsupported vector type");
+    const auto& form = FormOf(type);
+    if (form.Highest != 0) {
+        if (!(value >= form.Lowest && value <= form.Highest) || std::trunc(value) != value) RaiseOutOfRange();
+        return value;
     }
-}
-
-std::string_view NameOf(TDataType type) {
-    constexpr std::string_view names[] = {"Float16", "Float32", "Float64", "Int8", "UInt8", "Bit"};
-    return names[type - (type > dtVectorBit ? dtSparseVectorFloat16 : dtVectorFloat16)];
-}
-
-// Bytes of an element.
-std::size_t SizeOf(TDataType type) {
-    constexpr std::size_t sizes[] = {2, 4, 8, 1, 1, 0};
-    return sizes[type - (type > dtVectorBit ? dtSparseVectorFloat16 : dtVectorFloat16)];
+    if (form.Size == 2) return RoundToHalf(static_cast<float>(value));
+    return form.Size == 4 ? static_cast<float>(value) : value;
 }
 
 // Half-precision numbers as bit patterns. `value` is one already.
@@ -71,8 +58,8 @@ double HalfOf(std::uint16_t bits) {
     return bits & 0x8000 ? -value : value;
 }
 
-void StoreElement(std::byte* to, TDataType type, double value) {
-    switch (SizeOf(type)) {
+void StoreElement(std::byte* to, const ElementForm& form, double value) {
+    switch (form.Size) {
         case 2:
             return StoreLE<std::uint16_t>(to, HalfBitsOf(value));
         case 4:
@@ -83,8 +70,8 @@ void StoreElement(std::byte* to, TDataType type, double value) {
             *to = static_cast<std::byte>(static_cast<int>(value));
     }
 }
-double LoadElement(const std::byte* from, TDataType type) {
-    switch (SizeOf(type)) {
+double LoadElement(const std::byte* from, const ElementForm& form) {
+    switch (form.Size) {
         case 2:
             return HalfOf(LoadLE<std::uint16_t>(from));
         case 4:
@@ -92,14 +79,8 @@ double LoadElement(const std::byte* from, TDataType type) {
         case 8:
             return LoadLE<double>(from);
         default:
-            return type == dtVectorInt8 || type == dtSparseVectorInt8 ? LoadLE<std::int8_t>(from) : LoadLE<std::uint8_t>(from);
+            return form.Lowest < 0 ? LoadLE<std::int8_t>(from) : LoadLE<std::uint8_t>(from);
     }
-}
-
-// Singles and doubles that are closer than this count as equal.
-double GetTolerance(TDataType type) {
-    if (type == dtVectorFloat32 || type == dtSparseVectorFloat32) return 1.19e-7;
-    return type == dtVectorFloat64 || type == dtSparseVectorFloat64 ? 2.22e-16 : 0;
 }
 
 [[noreturn]] void RaiseInvalidText() { throw EConvertError("Invalid vector string"); }
@@ -114,11 +95,8 @@ std::string_view BetweenBrackets(std::string_view text, char open, char close) {
 
 std::vector<std::string_view> SplitItems(std::string_view text) {
     if (text.find_first_not_of(' ') == std::string_view::npos) return {};
-    std::vector<std::string_view> items;
-    for (std::size_t comma = 0; comma != std::string_view::npos;) {
-        comma = text.find(',');
-        items.push_back(Trim(FetchToken(text, ",")));
-    }
+    auto items = SplitText(text, ",");
+    for (auto& item : items) item = Trim(item);
     return items;
 }
 
@@ -136,7 +114,7 @@ double RoundToHalf(float single) {
 }
 
 TVkVector::TVkVector(TDataType elementType, int dimension) : elementType_(elementType) {
-    RoundTo(elementType, 0);  // raises for any other type
+    FormOf(elementType);  // raises for any other type
     if (dimension != 0) TVkVector::SetDimension(dimension);
 }
 
@@ -215,85 +193,76 @@ void TVkVector::Assign(const TVkVector& source) {
 // In memory
 
 Bytes TVkVector::GetBuffer() const {
-    const auto size = SizeOf(elementType_);
+    const auto& form = FormOf(elementType_);
+    const auto size = form.Size;
     Bytes bytes(size != 0 ? items_.size() * size : items_.size() / 8);
     for (std::size_t i = 0; i < items_.size(); ++i) {
-        if (size != 0) StoreElement(&bytes[i * size], elementType_, items_[i].Value);
+        if (size != 0) StoreElement(&bytes[i * size], form, items_[i].Value);
         if (size == 0 && items_[i].Value != 0) bytes[i / 8] |= std::byte{1} << (i % 8);
     }
     return bytes;
 }
 
 void TVkVector::SetBuffer(std::span<const std::byte> bytes) {
-    const auto size = SizeOf(elementType_), count = size != 0 ? bytes.size() / size : bytes.size() * 8;
+    const auto& form = FormOf(elementType_);
+    const auto size = form.Size, count = size != 0 ? bytes.size() / size : bytes.size() * 8;
     if ((size != 0 && bytes.size() % size != 0) || (IsSparse() && count != items_.size()))
         throw Exception("Invalid bytes number");
     if (!IsSparse()) SetCount(count);
     for (std::size_t i = 0; i < count; ++i) {
-        items_[i].Value =
-            size != 0 ? LoadElement(&bytes[i * size], elementType_) : std::to_integer<int>(bytes[i / 8] >> (i % 8)) & 1;
+        items_[i].Value = size != 0 ? LoadElement(&bytes[i * size], form) : std::to_integer<int>(bytes[i / 8] >> (i % 8)) & 1;
     }
     TVkSharedObject::SetIsNull(count == 0 && !IsSparse());
 }
 
-template <class T, class Convert>
-std::vector<T> TVkVector::GetArray(std::initializer_list<TDataType> types, Convert convert) const {
-    if (std::ranges::find(types, elementType_) == types.end()) {
-        throw Exception(fmt::sprintf("Cannot access a %s vector as desired type", NameOf(elementType_)));
-    }
+void TVkVector::CheckHolds(TDataType smallest, TDataType largest) const {
+    const int type = IsSparse() ? elementType_ - dtSparseVectorFloat16 + dtVectorFloat16 : elementType_;
+    if (type >= smallest && type <= largest) return;
+    throw Exception(fmt::sprintf("Cannot access a %s vector as desired type", FormOf(elementType_).Name));
+}
+
+template <class T> std::vector<T> TVkVector::GetArray(TDataType smallest, TDataType largest) const {
+    CheckHolds(smallest, largest);
     std::vector<T> values(IsSparse() ? static_cast<std::size_t>(dimension_) : items_.size());
     for (const auto& item : items_) {
         if (item.Index > values.size()) values.resize(item.Index);
-        if (item.Index > 0) values[item.Index - 1] = convert(item.Value);
+        if (item.Index > 0) values[item.Index - 1] = static_cast<T>(item.Value);
     }
     return values;
 }
 
-template <class Values, class Convert>
-void TVkVector::SetArray(const Values& values, std::initializer_list<TDataType> types, Convert convert) {
+template <class Values> void TVkVector::SetArray(const Values& values, TDataType smallest, TDataType largest) {
     if (IsSparse()) throw Exception("Cannot access a sparse vector as a consistent array. Use AsSparseArray instead.");
-    GetArray<bool>(types, [](double) { return false; });  // raises for any other type
+    CheckHolds(smallest, largest);
     SetDimension(NarrowTo<int>(values.size()));
-    for (std::size_t i = 0; i < values.size(); ++i) items_[i].Value = RoundTo(elementType_, convert(values[i]));
+    for (std::size_t i = 0; i < values.size(); ++i) items_[i].Value = RoundTo(elementType_, values[i]);
 }
-
-namespace {
-
-constexpr auto Same = [](auto value) { return value; };
-
-}  // namespace
 
 std::vector<std::uint16_t> TVkVector::GetAsHalfArray() const {
-    return GetArray<std::uint16_t>({dtVectorFloat16, dtSparseVectorFloat16}, HalfBitsOf);
+    const auto values = GetArray<double>(dtVectorFloat16, dtVectorFloat16);
+    std::vector<std::uint16_t> halfs(values.size());
+    std::ranges::transform(values, halfs.begin(), HalfBitsOf);
+    return halfs;
 }
-std::vector<float> TVkVector::GetAsFloatArray() const {
-    return GetArray<float>({dtVectorFloat16, dtSparseVectorFloat16, dtVectorFloat32, dtSparseVectorFloat32},
-                           [](double value) { return static_cast<float>(value); });
-}
+std::vector<float> TVkVector::GetAsFloatArray() const { return GetArray<float>(dtVectorFloat16, dtVectorFloat32); }
 std::vector<double> TVkVector::GetAsDoubleArray() const {
     if (IsSparse()) throw Exception("Cannot access a sparse vector as a consistent array. Use AsSparseArray instead.");
-    return GetArray<double>({dtVectorFloat16, dtVectorFloat32, dtVectorFloat64}, Same);
+    return GetArray<double>(dtVectorFloat16, dtVectorFloat64);
 }
-std::vector<std::int8_t> TVkVector::GetAsShortIntArray() const {
-    return GetArray<std::int8_t>({dtVectorInt8, dtSparseVectorInt8},
-                                 [](double value) { return static_cast<std::int8_t>(value); });
-}
-std::vector<std::uint8_t> TVkVector::GetAsByteArray() const {
-    return GetArray<std::uint8_t>({dtVectorUInt8, dtSparseVectorUInt8},
-                                  [](double value) { return static_cast<std::uint8_t>(value); });
-}
-std::vector<bool> TVkVector::GetAsBitArray() const {
-    return GetArray<bool>({dtVectorBit}, [](double value) { return value != 0; });
-}
+std::vector<std::int8_t> TVkVector::GetAsShortIntArray() const { return GetArray<std::int8_t>(dtVectorInt8, dtVectorInt8); }
+std::vector<std::uint8_t> TVkVector::GetAsByteArray() const { return GetArray<std::uint8_t>(dtVectorUInt8, dtVectorUInt8); }
+std::vector<bool> TVkVector::GetAsBitArray() const { return GetArray<bool>(dtVectorBit, dtVectorBit); }
 
-void TVkVector::SetAsHalfArray(std::span<const std::uint16_t> values) { SetArray(values, {dtVectorFloat16}, HalfOf); }
-void TVkVector::SetAsFloatArray(std::span<const float> values) { SetArray(values, {dtVectorFloat16, dtVectorFloat32}, Same); }
-void TVkVector::SetAsDoubleArray(std::span<const double> values) {
-    SetArray(values, {dtVectorFloat16, dtVectorFloat32, dtVectorFloat64}, Same);
+void TVkVector::SetAsHalfArray(std::span<const std::uint16_t> halfs) {
+    std::vector<double> values(halfs.size());
+    std::ranges::transform(halfs, values.begin(), HalfOf);
+    SetArray(values, dtVectorFloat16, dtVectorFloat16);
 }
-void TVkVector::SetAsShortIntArray(std::span<const std::int8_t> values) { SetArray(values, {dtVectorInt8}, Same); }
-void TVkVector::SetAsByteArray(std::span<const std::uint8_t> values) { SetArray(values, {dtVectorUInt8}, Same); }
-void TVkVector::SetAsBitArray(const std::vector<bool>& values) { SetArray(values, {dtVectorBit}, Same); }
+void TVkVector::SetAsFloatArray(std::span<const float> values) { SetArray(values, dtVectorFloat16, dtVectorFloat32); }
+void TVkVector::SetAsDoubleArray(std::span<const double> values) { SetArray(values, dtVectorFloat16, dtVectorFloat64); }
+void TVkVector::SetAsShortIntArray(std::span<const std::int8_t> values) { SetArray(values, dtVectorInt8, dtVectorInt8); }
+void TVkVector::SetAsByteArray(std::span<const std::uint8_t> values) { SetArray(values, dtVectorUInt8, dtVectorUInt8); }
+void TVkVector::SetAsBitArray(const std::vector<bool>& values) { SetArray(values, dtVectorBit, dtVectorBit); }
 
 int Compare(const TVkVector& a, const TVkVector& b) {
     if (a.GetElementType() != b.GetElementType()) throw Exception("Invalid compare type");
@@ -303,7 +272,7 @@ int Compare(const TVkVector& a, const TVkVector& b) {
         const auto order = a.GetBuffer() <=> b.GetBuffer();
         return (order > 0) - (order < 0);
     }
-    const double tolerance = GetTolerance(a.GetElementType());
+    const double tolerance = FormOf(a.GetElementType()).Tolerance;
     for (std::size_t i = 0; i < left.size(); ++i) {
         const double difference = left[i].Value - right[i].Value;
         if (std::fabs(difference) > tolerance) return difference < 0 ? -1 : 1;
@@ -316,8 +285,7 @@ int Compare(const TVkVector& a, const TVkVector& b) {
 std::string TVkVector::ToText(int scale) const {
     const auto elementToText = [&](double value) {
         if (scale != AllDecimals) return fmt::sprintf("%.*f", scale, value);
-        const bool isDouble = elementType_ == dtVectorFloat64 || elementType_ == dtSparseVectorFloat64;
-        return isDouble ? FloatToText(value, 0) : FloatToText(static_cast<float>(value), 0);
+        return FormOf(elementType_).Size == 8 ? FloatToText(value, 0) : FloatToText(static_cast<float>(value), 0);
     };
     std::string text(1, IsSparse() ? '{' : '[');
     for (const Item& item : items_) {

@@ -83,9 +83,10 @@ public:
 private:
     static constexpr int AllDecimals = -1;  // those it takes to read back equal
 
-    template <class T, class Convert> std::vector<T> GetArray(std::initializer_list<TDataType> types, Convert convert) const;
-    template <class Values, class Convert>
-    void SetArray(const Values& values, std::initializer_list<TDataType> types, Convert convert);
+    // The array takes elements from the one type to the other.
+    template <class T> std::vector<T> GetArray(TDataType smallest, TDataType largest) const;
+    template <class Values> void SetArray(const Values& values, TDataType smallest, TDataType largest);
+    void CheckHolds(TDataType smallest, TDataType largest) const;
     std::string ToText(int scale) const;
     void SetCount(std::size_t count);
     void SortItems();

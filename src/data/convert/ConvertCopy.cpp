@@ -42,10 +42,9 @@ void ReplaceSlice(TValueConvertInfo& info, std::size_t kept, std::string_view by
     const auto end = kept + bytes.size();
     const auto rest = isBlob && kept != 0 && end < slice.size() ? slice.substr(end) : std::string_view();
     char* memory = info.Memory->Allocate(end + rest.size());
-    if (kept != 0) std::memcpy(memory, slice.data(), std::min(kept, slice.size()));
-    if (!bytes.empty()) std::memcpy(memory + kept, bytes.data(), bytes.size());
-    if (!rest.empty()) std::memcpy(memory + end, rest.data(), rest.size());
-    slice = {memory, end + rest.size()};
+    char* next = memory;
+    for (const auto part : {slice.substr(0, kept), bytes, rest}) next = std::ranges::copy(part, next).out;
+    slice = {memory, next};
 }
 
 }  // namespace
@@ -80,17 +79,17 @@ std::string_view LoadText(TValueConvertInfo& info, TDataType type, std::string& 
 }
 
 TConvertStatus StoreBytes(TValueConvertInfo& info, TDataType type, std::string_view bytes) {
-    auto status = TConvertStatus::csSuccess;
+    auto status = csSuccess;
     bytes = SkipUnits(bytes, info.SourceOffset, type);
     const auto offered = bytes.size();
     if (const auto room = RoomFor(info, type); bytes.size() > room) {
-        status = IsTextType(type) ? TConvertStatus::csStringTruncated : TConvertStatus::csBinaryTruncated;
+        status = IsTextType(type) ? csStringTruncated : csBinaryTruncated;
         if (!info.IgnoreConvertErrors) return status;
         bytes = CutBytes(type, bytes, room);
     }
     auto kept = static_cast<std::size_t>(info.DestOffset) * UnitSize(type);
-    // There are no gaps in blobs.
-    if (IsBlobType(type)) kept = std::min(kept, static_cast<const std::string_view*>(info.Dest)->size());
+    // Outside the destination itself there are no gaps.
+    if (!IsInPlace(type)) kept = std::min(kept, static_cast<const std::string_view*>(info.Dest)->size());
     const auto size = kept + bytes.size();
     if (IsInPlace(type)) {
         auto* value = static_cast<char*>(info.Dest);
@@ -115,11 +114,11 @@ TConvertStatus StoreValueText(TValueConvertInfo& info, TDataType type, std::stri
     if (!IsMemoType(type)) info.SourceOffset = 0;
     const auto status = StoreText(info, type, text);
     info.SourceOffset = offset;
-    if (status != TConvertStatus::csStringTruncated) return status;
-    if (!hasFraction) return IsMemoType(type) ? status : TConvertStatus::csValueOverflow;
+    if (status != csStringTruncated) return status;
+    if (!hasFraction) return IsMemoType(type) ? status : csValueOverflow;
     const auto point = text.find('.');
     const bool wholePartFits = point != std::string_view::npos && static_cast<std::int64_t>(point) <= room;
-    return wholePartFits ? TConvertStatus::csFractionTruncated : TConvertStatus::csValueOverflow;
+    return wholePartFits ? csFractionTruncated : csValueOverflow;
 }
 
 TConvertStatus StoreImage(TValueConvertInfo& info, TDataType type, std::string_view image) {

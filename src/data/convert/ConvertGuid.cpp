@@ -1,5 +1,7 @@
 #include "data/convert/ConvertGuid.h"
 
+#include <cctype>
+
 #include "data/convert/ConvertCopy.h"
 #include "runtime/Bytes.h"
 #include "runtime/Text.h"
@@ -12,7 +14,7 @@ bool IsGuidText(std::string_view text) {
     constexpr std::string_view form = "{xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx}";
     if (text.size() != form.size()) return false;
     for (std::size_t i = 0; i < form.size(); ++i) {
-        const bool isHex = (text[i] >= '0' && text[i] <= '9') || ((text[i] | 0x20) >= 'a' && (text[i] | 0x20) <= 'f');
+        const bool isHex = std::isxdigit(static_cast<unsigned char>(text[i])) != 0;
         if (form[i] == 'x' ? !isHex : text[i] != form[i]) return false;
     }
     return true;
@@ -26,12 +28,12 @@ TConvertStatus StoreGuid(TValueConvertInfo& info, std::string_view text) {
     if (!guid.ends_with('}')) guid += '}';
     const bool isValid = IsGuidText(guid);
     if (!isValid) {
-        if (!info.IgnoreConvertErrors) return TConvertStatus::csInvalidGUIDValue;
+        if (!info.IgnoreConvertErrors) return csInvalidGUIDValue;
         guid = "{00000000-0000-0000-0000-000000000000}";
     }
     info.DestLen = GuidTextSize;
     StoreImage(info, dtGuid, guid);
-    return isValid ? TConvertStatus::csSuccess : TConvertStatus::csInvalidGUIDValue;
+    return isValid ? csSuccess : csInvalidGUIDValue;
 }
 
 TConvertStatus StoreGuidBytes(TValueConvertInfo& info, std::string_view bytes) {

@@ -28,6 +28,7 @@ enum class TConvertStatus : std::uint8_t {
     csInvalidIntegerValue,
     csInvalidNumericValue,
 };
+using enum TConvertStatus;
 
 // The text for users, with one %s for the value; empty for csSuccess.
 const char* GetConvertStatusMessage(TConvertStatus status);

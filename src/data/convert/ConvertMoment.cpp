@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-using enum TConvertStatus;
-
 CheckedMoment MomentOf(TTimeStamp stamp) {
     if (stamp.Date < 1 || stamp.Time < 0) return {.Status = csInvalidDateTimeValue};
     return MomentOf(JoinMSecs(stamp));  // the time may be longer than a day

@@ -12,7 +12,7 @@
 
 struct CheckedMoment {
     DateTimeFields Fields = DateOfDay(DayOf1899);
-    TConvertStatus Status = TConvertStatus::csSuccess;
+    TConvertStatus Status = csSuccess;
     bool HasDate = true, HasTime = true;  // what a text says
 };
 
@@ -31,16 +31,15 @@ template <TDataType Type> CheckedMoment MomentOfValue(const Stored<Type>& value)
     } else if constexpr (Type == dtDateTime) {
         return MomentOf(value);
     } else if constexpr (Type == dtSQLTimeStamp) {
-        if (!IsValidSQLTimeStamp(value)) return {.Status = TConvertStatus::csInvalidSQLTimeStampValue};
+        if (!IsValidSQLTimeStamp(value)) return {.Status = csInvalidSQLTimeStampValue};
         return {FullFieldsOf(value)};
     } else {
-        if (!IsValidSQLTimeStamp(value)) return {.Status = TConvertStatus::csInvalidSQLTimeStampValue};
+        if (!IsValidSQLTimeStamp(value)) return {.Status = csInvalidSQLTimeStampValue};
         const bool isZone = std::abs(value.TimeZoneMinute) < 60;
         // Also a time alone moves into the local zone.
         const TSQLTimeStampOffset full{ToSQLTimeStamp(FullFieldsOf(value)), value.TimeZoneHour,
                                        isZone ? value.TimeZoneMinute : std::int16_t{0}};
-        return {FieldsOf(ToLocalSQLTimeStamp(full)),
-                isZone ? TConvertStatus::csSuccess : TConvertStatus::csInvalidSQLTimeStampValue};
+        return {FieldsOf(ToLocalSQLTimeStamp(full)), isZone ? csSuccess : csInvalidSQLTimeStampValue};
     }
 }
 
@@ -49,11 +48,11 @@ template <TDataType Type> TConvertStatus StoreMoment(TValueConvertInfo& info, Ch
     const auto& fields = moment.Fields;
     const auto day = DayNumber(fields.Year, fields.Month, fields.Day);
     const bool hasEra = Type != dtSQLTimeStamp && Type != dtSQLTimeStampOffset;  // for years before the first
-    if (!hasEra && day < 1) return StoreMoment<Type>(info, {.Status = TConvertStatus::csInvalidDateTimeValue});
+    if (!hasEra && day < 1) return StoreMoment<Type>(info, {.Status = csInvalidDateTimeValue});
     const bool hasTime = fields.Hour || fields.Minute || fields.Second || fields.Microsecond;
     const bool loses = (Type == dtDate && hasTime) || (Type == dtTime && day != DayOf1899 && day != 0);
-    if (moment.Status == TConvertStatus::csSuccess && loses) moment.Status = TConvertStatus::csDataTruncated;
-    if (moment.Status != TConvertStatus::csSuccess && !info.IgnoreConvertErrors) return moment.Status;
+    if (moment.Status == csSuccess && loses) moment.Status = csDataTruncated;
+    if (moment.Status != csSuccess && !info.IgnoreConvertErrors) return moment.Status;
     if constexpr (Type == dtDate) Store<Type>(info, day);
     if constexpr (Type == dtTime) Store<Type>(info, MSecsOfDay(fields));
     if constexpr (Type == dtDateTime) Store<Type>(info, JoinMSecs({MSecsOfDay(fields), day}));

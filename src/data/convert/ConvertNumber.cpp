@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-using enum TConvertStatus;
-
 namespace {
 
 constexpr std::int64_t MaxWhole = 922337203685477;  // of a dtBCD

@@ -8,6 +8,7 @@
 #include <limits>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <type_traits>
 #include <utility>
 
@@ -28,41 +29,28 @@ constexpr bool IsMomentType(TDataType type) { return type >= dtDate && type <= d
 
 // For a value that is none of the type.
 constexpr TConvertStatus InvalidStatusOf(TDataType type) {
-    if (type == dtBoolean) return TConvertStatus::csInvalidBooleanValue;
-    if (type == dtGuid) return TConvertStatus::csInvalidGUIDValue;
-    if (IsMomentType(type)) return TConvertStatus::csInvalidDateTimeValue;
-    if (IsIntegerType(type)) return TConvertStatus::csInvalidIntegerValue;
-    return type >= dtSingle && type <= dtFMTBCD ? TConvertStatus::csInvalidNumericValue : TConvertStatus::csInvalidDataMapping;
+    if (type == dtBoolean) return csInvalidBooleanValue;
+    if (type == dtGuid) return csInvalidGUIDValue;
+    if (IsMomentType(type)) return csInvalidDateTimeValue;
+    if (IsIntegerType(type)) return csInvalidIntegerValue;
+    return type >= dtSingle && type <= dtFMTBCD ? csInvalidNumericValue : csInvalidDataMapping;
 }
 
-template <TDataType Type> auto StoredValue() {
-    if constexpr (Type == dtInt8) return std::int8_t{};
-    if constexpr (Type == dtUInt8) return std::uint8_t{};
-    if constexpr (Type == dtInt16 || Type == dtBoolean) return std::int16_t{};
-    if constexpr (Type == dtUInt16) return std::uint16_t{};
-    if constexpr (Type == dtInt32 || Type == dtDate || Type == dtTime) return std::int32_t{};
-    if constexpr (Type == dtUInt32) return std::uint32_t{};
-    if constexpr (Type == dtInt64) return std::int64_t{};
-    if constexpr (Type == dtUInt64) return std::uint64_t{};
-    if constexpr (Type == dtSingle) return float{};
-    if constexpr (Type == dtFloat || Type == dtCurrency || Type == dtDateTime) return double{};
-    if constexpr (Type == dtExtended) return 0.0L;
-    if constexpr (Type == dtBCD) return Currency{};
-    if constexpr (Type == dtFMTBCD) return TBcd{};
-    if constexpr (Type == dtSQLTimeStamp) return TSQLTimeStamp{};
-    if constexpr (Type == dtSQLTimeStampOffset) return TSQLTimeStampOffset{};
-}
-template <TDataType Type> using Stored = decltype(StoredValue<Type>());
+// What the values of dtInt8 to dtBoolean are in memory, type by type.
+using StoredTypes = std::tuple<std::int8_t, std::int16_t, std::int32_t, std::int64_t, std::uint8_t, std::uint16_t, std::uint32_t,
+                               std::uint64_t, float, double, long double, double, Currency, TBcd, std::int32_t, std::int32_t,
+                               double, TSQLTimeStamp, TSQLTimeStampOffset, std::int16_t>;
+template <TDataType Type> using Stored = std::tuple_element_t<Type - dtInt8, StoredTypes>;
 template <TDataType Type> constexpr std::size_t StoredSize = Type == dtExtended ? 10 : sizeof(Stored<Type>);
 
 template <TDataType Type> Stored<Type> LoadStored(const void* from) {
-    auto value = StoredValue<Type>();
+    Stored<Type> value{};
     std::memcpy(static_cast<void*>(&value), from, StoredSize<Type>);
     return value;
 }
 template <TDataType Type> TConvertStatus Store(TValueConvertInfo& info, const Stored<Type>& value) {
     std::memcpy(info.Dest, &value, StoredSize<Type>);
-    return TConvertStatus::csSuccess;
+    return csSuccess;
 }
 template <TDataType Type> std::string_view ImageOf(const Stored<Type>& value) {
     return {reinterpret_cast<const char*>(&value), StoredSize<Type>};
@@ -94,36 +82,30 @@ template <class T> long double ToExtended(const T& value) {
 
 // `status` is what was already lost on the way to the whole number.
 template <TDataType Type, std::integral T>
-TConvertStatus StoreInteger(TValueConvertInfo& info, T value, TConvertStatus status = TConvertStatus::csSuccess) {
+TConvertStatus StoreInteger(TValueConvertInfo& info, T value, TConvertStatus status = csSuccess) {
     using Limits = std::numeric_limits<Stored<Type>>;
-    if (status != TConvertStatus::csSuccess && !info.IgnoreConvertErrors) return status;
-    if constexpr (std::is_same_v<T, bool>) {
-        return StoreInteger<Type>(info, int{value}, status);
-    } else {
-        if (!std::in_range<Stored<Type>>(value)) {
-            const auto first = status == TConvertStatus::csSuccess ? TConvertStatus::csValueOutOfRange : status;
-            return Refuse<Type>(info, first, value < T{} ? Limits::min() : Limits::max());
-        }
-        Store<Type>(info, static_cast<Stored<Type>>(value));
-        return status;
+    if (status != csSuccess && !info.IgnoreConvertErrors) return status;
+    if (!std::in_range<Stored<Type>>(value)) {
+        const auto first = status == csSuccess ? csValueOutOfRange : status;
+        return Refuse<Type>(info, first, value < T{} ? Limits::min() : Limits::max());
     }
+    Store<Type>(info, static_cast<Stored<Type>>(value));
+    return status;
 }
 
 template <TDataType Type, std::floating_point T> TConvertStatus StoreInteger(TValueConvertInfo& info, T value) {
     constexpr bool isUnsigned64 = Type == dtUInt64;
-    if (std::isnan(value)) return Refuse<Type>(info, TConvertStatus::csFractionTruncated, 0);
+    if (std::isnan(value)) return Refuse<Type>(info, csFractionTruncated, 0);
     using Whole = std::conditional_t<isUnsigned64, std::uint64_t, std::int64_t>;
     const long double number = value, low = isUnsigned64 ? 0 : -0x1p63L, end = isUnsigned64 ? 0x1p64L : 0x1p63L;
-    if (!(number >= low && number < end)) return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, 0);
+    if (!(number >= low && number < end)) return Refuse<Type>(info, csValueOutOfRange, 0);
     const bool isWhole = std::trunc(number) == number;
-    return StoreInteger<Type>(info, static_cast<Whole>(number),
-                              isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated);
+    return StoreInteger<Type>(info, static_cast<Whole>(number), isWhole ? csSuccess : csFractionTruncated);
 }
 
 template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, Currency value) {
     const bool isWhole = value.Units % 10000 == 0;
-    return StoreInteger<Type>(info, value.Units / 10000,
-                              isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated);
+    return StoreInteger<Type>(info, value.Units / 10000, isWhole ? csSuccess : csFractionTruncated);
 }
 
 template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, std::string_view text) {
@@ -133,9 +115,9 @@ template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, s
         if (const auto value = TryParseInt64(text)) return StoreInteger<Type>(info, *value);
     }
     const auto value = TryParseFloat<long double>(text);
-    if (!value) return Refuse<Type>(info, TConvertStatus::csInvalidIntegerValue, 0);
+    if (!value) return Refuse<Type>(info, csInvalidIntegerValue, 0);
     const auto status = StoreInteger<Type>(info, *value);
-    const bool isCut = status == TConvertStatus::csFractionTruncated && info.IgnoreConvertErrors;
+    const bool isCut = status == csFractionTruncated && info.IgnoreConvertErrors;
     return isCut ? std::max(status, StoreInteger<Type>(info, std::trunc(*value))) : status;
 }
 
@@ -144,7 +126,7 @@ template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, c
     TBcd whole;
     const bool isWhole = NormalizeBcd(value, whole, 64, 0);
     const auto text = BcdToText(whole);
-    const auto status = isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated;
+    const auto status = isWhole ? csSuccess : csFractionTruncated;
     if (const auto number = TryParseUInt64(text)) return StoreInteger<Type>(info, *number, status);
     return StoreInteger<Type>(info, ParseInt64(text), status);
 }
@@ -157,7 +139,7 @@ template <TDataType Type, class T> TConvertStatus StoreFloat(TValueConvertInfo& 
     using To = Stored<Type>;
     if constexpr (Type == dtSingle && std::floating_point<T>) {
         if (std::fabs(static_cast<long double>(value)) > MaxSingle) {
-            return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, static_cast<To>(value < 0 ? -MaxSingle : MaxSingle));
+            return Refuse<Type>(info, csValueOutOfRange, static_cast<To>(value < 0 ? -MaxSingle : MaxSingle));
         }
     }
     return Store<Type>(info, static_cast<To>(ToExtended(value)));
@@ -165,17 +147,17 @@ template <TDataType Type, class T> TConvertStatus StoreFloat(TValueConvertInfo& 
 
 template <TDataType Type> TConvertStatus StoreFloat(TValueConvertInfo& info, std::string_view text) {
     const auto value = TryParseFloat<std::conditional_t<Type == dtSingle, long double, Stored<Type>>>(text);
-    if (!value) return Refuse<Type>(info, TConvertStatus::csInvalidNumericValue, 0);
+    if (!value) return Refuse<Type>(info, csInvalidNumericValue, 0);
     if (Type != dtSingle && std::isinf(*value)) {
         const auto limit = std::numeric_limits<Stored<Type>>::max();
-        return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, *value < 0 ? -limit : limit);
+        return Refuse<Type>(info, csValueOutOfRange, *value < 0 ? -limit : limit);
     }
     return StoreFloat<Type>(info, *value);
 }
 
 // Decimals. DestLen is the precision, DestScale the digits after the point; with neither there is no limit.
 
-TConvertStatus StoreBcd(TValueConvertInfo& info, Currency value, TConvertStatus status = TConvertStatus::csSuccess);
+TConvertStatus StoreBcd(TValueConvertInfo& info, Currency value, TConvertStatus status = csSuccess);
 TConvertStatus StoreBcd(TValueConvertInfo& info, const TBcd& value);
 // `tolerance` is the part of a ten-thousandth that may be lost silently.
 TConvertStatus StoreBcd(TValueConvertInfo& info, long double value, long double tolerance = 0);
@@ -185,13 +167,15 @@ TConvertStatus StoreFmtBcd(TValueConvertInfo& info, std::string_view text, TConv
 // Any number or number text, for the types that are not numbers in the strict sense too.
 template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo& info, const T& value) {
     constexpr bool isText = std::is_same_v<T, std::string_view>;
-    if constexpr (IsIntegerType(Type)) {
+    if constexpr (std::is_same_v<T, bool>) {
+        return StoreNumber<Type>(info, int{value});
+    } else if constexpr (IsIntegerType(Type)) {
         return StoreInteger<Type>(info, value);
     } else if constexpr (IsFloatType(Type)) {
         return StoreFloat<Type>(info, value);
     } else if constexpr (Type == dtBoolean && isText) {
         const auto flag = TryParseBool(value);
-        return flag ? Store<Type>(info, *flag ? -1 : 0) : Refuse<Type>(info, TConvertStatus::csInvalidBooleanValue, 0);
+        return flag ? Store<Type>(info, *flag ? -1 : 0) : Refuse<Type>(info, csInvalidBooleanValue, 0);
     } else if constexpr (Type == dtBoolean) {
         if constexpr (std::is_same_v<T, Currency> || std::is_same_v<T, TBcd>) {
             // Of a decimal only the whole part counts.
@@ -199,7 +183,7 @@ template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo&
             TValueConvertInfo toWhole{.Dest = &whole, .IgnoreConvertErrors = true};
             const auto status = StoreInteger<dtInt64>(toWhole, value);
             const std::int16_t flag = whole != 0 ? -1 : 0;
-            if (status == TConvertStatus::csFractionTruncated) return Refuse<Type>(info, status, flag);
+            if (status == csFractionTruncated) return Refuse<Type>(info, status, flag);
             return Store<Type>(info, flag);
         } else {
             return Store<Type>(info, value != 0 ? -1 : 0);
@@ -208,18 +192,15 @@ template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo&
         if constexpr (std::is_same_v<T, TBcd>) {
             return StoreFmtBcd(info, value);
         } else if constexpr (isText) {
-            return StoreFmtBcd(info, value, TConvertStatus::csInvalidNumericValue);
-        } else if constexpr (std::is_same_v<T, bool>) {
-            return StoreFmtBcd(info, value ? "1" : "0", TConvertStatus::csValueOutOfRange);
+            return StoreFmtBcd(info, value, csInvalidNumericValue);
         } else if constexpr (std::floating_point<T>) {
-            return StoreFmtBcd(info, FloatToText(value), TConvertStatus::csValueOutOfRange);  // without its binary noise
+            return StoreFmtBcd(info, FloatToText(value), csValueOutOfRange);  // without its binary noise
         } else {
-            return StoreFmtBcd(info, NumberText(value), TConvertStatus::csValueOutOfRange);
+            return StoreFmtBcd(info, NumberText(value), csValueOutOfRange);
         }
     } else if constexpr (isText) {
         TBcd number;
-        return TryTextToBcd(value, number) ? StoreBcd(info, number)
-                                           : Refuse<dtBCD>(info, TConvertStatus::csInvalidNumericValue, Currency{});
+        return TryTextToBcd(value, number) ? StoreBcd(info, number) : Refuse<dtBCD>(info, csInvalidNumericValue, Currency{});
     } else if constexpr (std::is_arithmetic_v<T>) {
         return StoreBcd(info, static_cast<long double>(value));
     } else {

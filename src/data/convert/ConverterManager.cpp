@@ -32,9 +32,10 @@ const TOnDemandConverter* TConverterManager::GetOnDemandConverter(TDataType sour
 const TFetchConverter* TConverterManager::GetFetchConverter(int dbType, int dbLength, int dbScale, TDataType dest) const {
     const auto converters = fetch_.find(Key(dbType, dest));
     if (converters == fetch_.end()) return nullptr;
-    const auto fits = [&](const TFetchConverter& converter) { return converter.Range.Contains(dbLength, dbScale); };
-    const auto found = std::ranges::find_if(converters->second, fits);
-    return found == converters->second.end() ? nullptr : &*found;
+    for (const auto& converter : converters->second) {
+        if (converter.Range.Contains(dbLength, dbScale)) return &converter;
+    }
+    return nullptr;
 }
 
 void TConverterManager::CloneOnDemandConverters(TDataType oldType, TDataType newType) {

@@ -9,20 +9,22 @@
 #include "runtime/Bytes.h"
 #include "runtime/Variant.h"
 
-using enum TConvertStatus;
-
 namespace {
+
+TConvertStatus StoreVariant(TValueConvertInfo& info, Variant value) {
+    *static_cast<Variant*>(info.Dest) = std::move(value);
+    return csSuccess;
+}
 
 // From each family of types
 
 template <TDataType To, class T> TConvertStatus FromNumber(TValueConvertInfo& info, const T& value, std::string_view image) {
     if constexpr (To == dtVariant) {
         if constexpr (std::is_same_v<T, Currency> || std::is_same_v<T, TBcd> || std::is_same_v<T, long double>) {
-            *static_cast<Variant*>(info.Dest) = Variant(static_cast<double>(ToExtended(value)));
+            return StoreVariant(info, static_cast<double>(ToExtended(value)));
         } else {
-            *static_cast<Variant*>(info.Dest) = Variant(value);
+            return StoreVariant(info, value);
         }
-        return csSuccess;
     } else if constexpr (IsBytesType(To)) {
         return StoreImage(info, To, image);
     } else if constexpr (IsTextType(To)) {
@@ -81,7 +83,7 @@ template <TDataType To> TConvertStatus FromText(TValueConvertInfo& info, std::st
 
 // Bytes that are the image of a fixed-size value. An empty blob is a zero.
 template <TDataType From, TDataType To> TConvertStatus FromImage(TValueConvertInfo& info, std::string_view bytes) {
-    auto value = StoredValue<To>();
+    Stored<To> value{};
     auto status = csSuccess;
     if (bytes.size() != StoredSize<To> && !(From == dtBlob && bytes.empty())) {
         status = From == dtBlob ? csInvalidBlobValue : csInvalidBinaryValue;
@@ -122,8 +124,7 @@ template <TDataType From, TDataType To> TConvertStatus FromBytes(TValueConvertIn
         return StoreBytes(info, To, IsWideText(To) ? units : bytes);
     } else if constexpr (To == dtVariant) {
         const auto offset = static_cast<std::size_t>(std::max(info.SourceOffset, 0));
-        *static_cast<Variant*>(info.Dest) = ToBytes(AsBytes(bytes.substr(std::min(offset, bytes.size()))));
-        return csSuccess;
+        return StoreVariant(info, ToBytes(AsBytes(bytes.substr(std::min(offset, bytes.size())))));
     } else if constexpr (To == dtGuid) {
         return StoreGuidBytes(info, bytes);
     } else {
@@ -131,7 +132,17 @@ template <TDataType From, TDataType To> TConvertStatus FromBytes(TValueConvertIn
     }
 }
 
-// The value as it lies in memory; texts with their closing zero.
+// The value as it lies in memory, if it is of one of these types.
+template <class... Types> std::string_view FindImage(const Variant& value) {
+    std::string_view image;
+    const auto take = [&]<class T>(const T* held) {
+        if (held) image = {reinterpret_cast<const char*>(held), sizeof(T)};
+    };
+    (take(value.Get<Types>()), ...);
+    return image;
+}
+
+// Texts with their closing zero.
 TConvertStatus StoreVariantBytes(TValueConvertInfo& info, TDataType type, const Variant& value) {
     if (value.IsNull()) {
         info.DestLen = info.DestOffset;
@@ -143,17 +154,9 @@ TConvertStatus StoreVariantBytes(TValueConvertInfo& info, TDataType type, const 
     }
     if (const auto* bytes = value.Get<Bytes>()) return StoreBytes(info, type, AsText(*bytes));
     if (const auto* flag = value.Get<bool>()) return StoreBytes(info, type, {*flag ? "\xFF" : "\0", 1});
-    const auto image = [&]<class T>(const T* held) {
-        return held ? std::string_view(reinterpret_cast<const char*>(held), sizeof(T)) : std::string_view();
-    };
-    for (const auto bytes :
-         {image(value.Get<std::int8_t>()), image(value.Get<std::uint8_t>()), image(value.Get<std::int16_t>()),
-          image(value.Get<std::uint16_t>()), image(value.Get<std::int32_t>()), image(value.Get<std::uint32_t>()),
-          image(value.Get<std::int64_t>()), image(value.Get<std::uint64_t>()), image(value.Get<float>()),
-          image(value.Get<double>()), image(value.Get<Currency>()), image(value.Get<DateTime>())}) {
-        if (!bytes.empty()) return StoreBytes(info, type, bytes);
-    }
-    return csInvalidDataMapping;
+    const auto image = FindImage<std::int8_t, std::uint8_t, std::int16_t, std::uint16_t, std::int32_t, std::uint32_t,
+                                 std::int64_t, std::uint64_t, float, double, Currency, DateTime>(value);
+    return image.empty() ? csInvalidDataMapping : StoreBytes(info, type, image);
 }
 
 template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
@@ -170,14 +173,9 @@ template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
             return csInvalidDataMapping;
         }
         return StoreText(info, To, text);
-    } else if constexpr (IsMomentType(To)) {
-        try {
-            return StoreMoment<To>(info, {DecodeDateTime(value.ToDateTime())});
-        } catch (const Exception&) {
-            return Refuse<To>(info, csInvalidDateTimeValue, StoredValue<To>());
-        }
     } else {
         try {
+            if constexpr (IsMomentType(To)) return StoreMoment<To>(info, {DecodeDateTime(value.ToDateTime())});
             if constexpr (To == dtUInt64) return StoreNumber<To>(info, value.ToUInt64());
             if constexpr (IsIntegerType(To)) return StoreNumber<To>(info, value.ToInt64());
             if constexpr (To == dtBoolean) return StoreNumber<To>(info, value.ToBool());
@@ -191,9 +189,9 @@ template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
             }
             return StoreNumber<To>(info, value.ToExtended());
         } catch (const ERangeError&) {
-            return Refuse<To>(info, csValueOutOfRange, StoredValue<To>());
+            return Refuse<To>(info, csValueOutOfRange, Stored<To>{});
         } catch (const Exception&) {
-            return Refuse<To>(info, InvalidStatusOf(To), StoredValue<To>());
+            return Refuse<To>(info, InvalidStatusOf(To), Stored<To>{});
         }
     }
 }
@@ -226,8 +224,7 @@ template <TDataType From, TDataType To> TConvertStatus Convert(TValueConvertInfo
         std::string memory;
         const auto text = LoadText(info, From, memory);
         if constexpr (To == dtVariant) {
-            *static_cast<Variant*>(info.Dest) = IsWideText(From) ? Variant(DecodeUtf8(text)) : Variant(std::string(text));
-            return csSuccess;
+            return StoreVariant(info, IsWideText(From) ? Variant(DecodeUtf8(text)) : Variant(text));
         } else {
             return FromText<To>(info, text);
         }
@@ -267,21 +264,19 @@ constexpr TypeSet AllBinaries = Binaries | SetOf(dtBytesRef);
 
 // What the values of a type convert into.
 constexpr TypeSet TargetsOf(TDataType source) {
+    constexpr auto all = Numbers | Moments | Strings | Binaries, common = Strings | Binaries;
     const auto others = ~SetOf(source);
-    if (Contains(Decimals, source)) return Numbers | Strings | Binaries | SetOf(dtVariant);
-    if (Contains(Numbers, source)) return (Numbers & others) | Strings | Binaries | SetOf(dtVariant);
-    if (source == dtDate || source == dtTime) {
-        return (Moments & others & ~SetOf(dtDate, dtTime)) | Strings | Binaries | SetOf(dtVariant);
-    }
-    if (source == dtDateTime) return (Moments & others) | Strings | Binaries | SetOf(dtVariant);
-    if (Contains(Moments, source)) return (Moments & others) | Strings | Binaries;
-    if (Contains(Strings, source)) return Numbers | Moments | Strings | Memos | Binaries | SetOf(dtVariant, dtGuid);
-    if (Contains(Memos, source)) return Numbers | Moments | Strings | (Memos & others) | AllBinaries;
-    if (source == dtBlob) return Numbers | Moments | Strings | Memos | Binaries | SetOf(dtVariant);
-    if (Contains(AllBinaries, source)) return Numbers | Moments | Strings | AllBinaries | SetOf(dtBlob, dtVariant, dtGuid);
-    if (source == dtVariant) return Numbers | SetOf(dtDate, dtTime, dtDateTime) | Strings | Binaries;
-    if (source == dtGuid) return Strings | Binaries;
-    return 0;
+    if (Contains(Decimals, source)) return Numbers | common | SetOf(dtVariant);
+    if (Contains(Numbers, source)) return (Numbers & others) | common | SetOf(dtVariant);
+    if (source == dtDate || source == dtTime) return (Moments & ~SetOf(dtDate, dtTime)) | common | SetOf(dtVariant);
+    if (source == dtDateTime) return (Moments & others) | common | SetOf(dtVariant);
+    if (Contains(Moments, source)) return (Moments & others) | common;
+    if (Contains(Strings, source)) return all | Memos | SetOf(dtVariant, dtGuid);
+    if (Contains(Memos, source)) return all | (Memos & others) | SetOf(dtBytesRef);
+    if (source == dtBlob) return all | Memos | SetOf(dtVariant);
+    if (Contains(AllBinaries, source)) return all | SetOf(dtBytesRef, dtBlob, dtVariant, dtGuid);
+    if (source == dtVariant) return Numbers | SetOf(dtDate, dtTime, dtDateTime) | common;
+    return source == dtGuid ? common : 0;
 }
 
 int SameSize(int size) { return size; }
@@ -303,14 +298,7 @@ constexpr TSizeConverterMethod LengthConverterOf(TDataType from, TDataType to) {
     return SameSize;
 }
 
-constexpr std::size_t CountPairs() {
-    std::size_t count = 0;
-    for (int from = 0; from < 64; ++from) count += static_cast<std::size_t>(std::popcount(TargetsOf(TDataType(from))));
-    return count;
-}
-constexpr std::size_t PairCount = CountPairs();
-static_assert(PairCount == 756);
-
+constexpr std::size_t PairCount = 756;
 using ConverterTable = std::array<TOnDemandConverter, PairCount>;
 
 template <int From, int To> constexpr void AddPair(ConverterTable& table, std::size_t& count) {
@@ -338,6 +326,7 @@ template <int... From> constexpr ConverterTable MakeTable(std::integer_sequence<
 }
 
 constexpr ConverterTable Table = MakeTable(std::make_integer_sequence<int, TypeCount>());
+static_assert(Table.back().Converter != nullptr);  // there are that many
 
 }  // namespace
 

@@ -21,16 +21,16 @@ const TVkMapRule* TVkMapRules::AddRule(TVkMapRule rule, std::size_t position) {
 
 const TVkMapRule* TVkMapRules::GetRuleByFieldName(std::string_view name, int dbType, int dbLength, int dbScale) const {
     const auto folded = UpperText(name);
-    const auto fits = [&](const TVkMapRule& rule) {
-        return !rule.FieldName.empty() && UpperText(rule.FieldName) == folded &&
-               (rule.DBType == 0 || rule.IsMatch(dbType, dbLength, dbScale));
-    };
-    const auto found = std::ranges::find_if(rules_, fits);
-    return found == rules_.end() ? nullptr : &*found;
+    for (const auto& rule : rules_) {
+        const bool hasName = !rule.FieldName.empty() && UpperText(rule.FieldName) == folded;
+        if (hasName && (rule.DBType == 0 || rule.IsMatch(dbType, dbLength, dbScale))) return &rule;
+    }
+    return nullptr;
 }
 
 const TVkMapRule* TVkMapRules::GetRuleByDBType(int dbType, int dbLength, int dbScale) const {
-    const auto fits = [&](const TVkMapRule& rule) { return rule.DBType != 0 && rule.IsMatch(dbType, dbLength, dbScale); };
-    const auto found = std::ranges::find_if(rules_, fits);
-    return found == rules_.end() ? nullptr : &*found;
+    for (const auto& rule : rules_) {
+        if (rule.DBType != 0 && rule.IsMatch(dbType, dbLength, dbScale)) return &rule;
+    }
+    return nullptr;
 }

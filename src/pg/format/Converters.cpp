@@ -30,7 +30,7 @@ template <TDataType To> TConvertStatus FromNumeric(TValueConvertInfo& info) {
             return StoreNumber<To>(info, value.GetAsBCD());
         }
     } catch (const EConvertError&) {
-        return Refuse<To>(info, csValueOutOfRange, StoredValue<To>());
+        return Refuse<To>(info, csValueOutOfRange, Stored<To>{});
     }
 }
 

@@ -18,7 +18,6 @@ constexpr auto symbols = std::to_array<LexemEntry>({
     {"*", fsMul},
     {"/", fsDiv},
     {"[", fsOpenSquare},
-    {"]", fsCloseSquare},
 });
 constexpr auto keywords = std::to_array<LexemEntry>({
     {"AND", fkAnd},
@@ -51,19 +50,15 @@ constexpr auto keywords = std::to_array<LexemEntry>({
 
 constinit const LexerConfig filterLexer{
     .Symbols = symbols, .Keywords = keywords, .Classes = MakeCharClasses("\"'"), .DoubledQuotes = true};
-constinit const LexerConfig noQuotesLexer{.Symbols = symbols, .Classes = MakeCharClasses("")};
 
 }  // namespace
 
 TBoolParser::TBoolParser(std::string_view text) : TParser(text, filterLexer), text_(text) {}
 
 std::string_view TBoolParser::ReadBracketedName() {
-    const auto start = static_cast<std::size_t>(CurrPos());
-    SetConfig(noQuotesLexer);
-    int code = 0;
-    do {
-        code = GetNext();
-    } while (code != fsCloseSquare && code != lkEnd);
-    SetConfig(filterLexer);
-    return text_.substr(start, static_cast<std::size_t>(LexemPos()) - start);
+    const auto rest = text_.substr(static_cast<std::size_t>(CurrPos()));
+    const auto name = rest.substr(0, rest.find(']'));
+    PassOver(name);
+    GetNext();  // the bracket
+    return name;
 }

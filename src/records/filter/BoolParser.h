@@ -19,7 +19,6 @@ enum FilterLexem : int {
     fsMul,
     fsDiv,
     fsOpenSquare,
-    fsCloseSquare,
     fkAnd,
     fkBetween,
     fkFalse,

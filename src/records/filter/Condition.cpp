@@ -1,13 +1,12 @@
 #include "records/filter/Condition.h"
 
-#include <fmt/printf.h>
-
 #include <algorithm>
 #include <functional>
 
 #include "records/filter/BoolParser.h"
 #include "records/filter/Evaluator.h"
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 #include "runtime/Text.h"
 
 using enum TExpressionType;
@@ -66,10 +65,7 @@ private:
         if (!Accept(code)) RaiseError();
     }
     void ExpectOneOf(std::initializer_list<int> codes) const {
-        for (const int code : codes) {
-            if (code_ == code) return;
-        }
-        RaiseError();
+        if (std::ranges::find(codes, code_) == codes.end()) RaiseError();
     }
 
     Node* NewNode(TExpressionType type, const Node* left = nullptr, const Node* right = nullptr) {
@@ -89,7 +85,7 @@ private:
     Node* NewField(std::string_view name) {
         Node* node = NewNode(ntField);
         node->FieldDesc = findField_(name);
-        if (!node->FieldDesc) throw Exception(fmt::sprintf("Field %s not found", std::string(name)));
+        if (!node->FieldDesc) throw Exception("Field " + std::string(name) + " not found");
         return node;
     }
 
@@ -342,13 +338,9 @@ TExpressionNode* ExpressionParser::ParseFirstArgument() {
 void TCondition::Parse(const TFieldDescs& fields) {
     FreeExpression();
     if (Trim(text_).empty()) return;
-    try {
-        const auto findField = [&](std::string_view name) { return GetFieldDesc(fields, name); };
-        root_ = ExpressionParser(text_, nodes_, findField, errorMessage_).Parse();
-    } catch (...) {
-        FreeExpression();
-        throw;
-    }
+    const OnFailure free([this] { FreeExpression(); });
+    const auto findField = [&](std::string_view name) { return GetFieldDesc(fields, name); };
+    root_ = ExpressionParser(text_, nodes_, findField, errorMessage_).Parse();
 }
 
 void TCondition::FreeExpression() {

@@ -9,8 +9,8 @@
 
 #include "data/SharedObject.h"
 #include "data/SqlTimeStamp.h"
+#include "records/memory/Compare.h"
 #include "records/memory/Data.h"
-#include "runtime/Error.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 
@@ -189,27 +189,20 @@ Variant TrimSide(const std::string& text, bool isLeft) {
 }
 
 Variant ApplyFunction(TExpressionType type, const Variant& value, const TExpressionNode* arguments) {
-    const bool asksForPart = (type >= ntYear && type <= ntSecond) || type == ntTime;
-    if (asksForPart && IsInfinite(value)) return Variant::NullValue();
-    const auto fields = [&value] { return DecodeDateTime(value.ToDateTime()); };
-    const auto number = [](int part) { return static_cast<std::uint16_t>(part); };
+    const bool isPart = type >= ntYear && type <= ntSecond;
+    if ((isPart || type == ntTime) && IsInfinite(value)) return Variant::NullValue();
+    if (isPart) {
+        using Fields = DateTimeFields;
+        constexpr int Fields::*parts[] = {&Fields::Year, &Fields::Month,  &Fields::Day,
+                                          &Fields::Hour, &Fields::Minute, &Fields::Second};
+        const auto part = parts[static_cast<int>(type) - static_cast<int>(ntYear)];
+        return static_cast<std::uint16_t>(DecodeDateTime(value.ToDateTime()).*part);
+    }
     switch (type) {
         case ntLower:
             return LowerText(TextOf(value));
         case ntUpper:
             return UpperText(TextOf(value));
-        case ntYear:
-            return number(fields().Year);
-        case ntMonth:
-            return number(fields().Month);
-        case ntDay:
-            return number(fields().Day);
-        case ntHour:
-            return number(fields().Hour);
-        case ntMinute:
-            return number(fields().Minute);
-        case ntSecond:
-            return number(fields().Second);
         case ntDate:
             return DateTime{std::trunc(value.ToDateTime().Days)};
         case ntTime: {
@@ -243,8 +236,6 @@ template <class Change> void ChangeText(Variant& value, const Change& change) {
         value = changed;
     }
 }
-
-Variant ToUpper(std::string_view text) { return UpperText(text); }
 
 // Braces and letter case do not tell GUIDs apart.
 Variant BareGuid(std::string_view text) {
@@ -311,8 +302,7 @@ private:
     std::optional<double> PlaceOf(const Variant& value) const {
         double place = std::nan("");
         if (IsMoment(value) && kind_ == Kind::Moment) {
-            const double days = value.ToDateTime().Days;
-            place = std::isinf(days) ? days : std::trunc(days) + std::fabs(days - std::trunc(days));  // also before day 0
+            place = TimeOf(value.ToDateTime());
         } else if (IsNumeric(value) && kind_ != Kind::Moment) {
             place = value.ToDouble();
         } else if (value.IsText() && kind_ != Kind::Moment) {
@@ -388,29 +378,7 @@ struct Evaluator::Operands {
     bool IsNegated = false;  // NOT stands in front of the left one, and LIKE or NOT LIKE behind it
 };
 
-bool Evaluator::IsTrue(const TExpressionNode& node) {
-    const Variant result = Evaluate(node);
-    return !result.IsNull() && result.ToBool();
-}
-
-Variant Evaluator::Evaluate(const TExpressionNode& node) {
-    bool keepsNull = false;
-    Variant result = EvaluateNode(node, keepsNull);
-    if (result.IsNull() && !keepsNull) return false;
-    return result;
-}
-
-namespace {
-
-bool IsNullLiteral(const TExpressionNode& node) {
-    return node.NodeType == ntValue && !node.ValueNode && !node.LeftOperand && node.Value.IsNull();
-}
-
-bool IsComparison(const TExpressionNode& node) { return node.NodeType >= ntEqual && node.NodeType <= ntNotIn; }
-
-}  // namespace
-
-std::optional<bool> Evaluator::Decide(const TExpressionNode& node) {
+std::optional<bool> Evaluator::Decide(const TExpressionNode& node) const {
     if (node.NodeType == ntAnd || node.NodeType == ntOr) {
         const bool decisive = node.NodeType == ntOr;
         bool isUnclear = false;
@@ -427,42 +395,37 @@ std::optional<bool> Evaluator::Decide(const TExpressionNode& node) {
         const auto result = Decide(*node.LeftOperand);
         return result ? std::optional(!*result) : std::nullopt;
     }
-    bool keepsNull = true;
-    if (IsComparison(node) && !IsNullLiteral(*node.LeftOperand) && !IsNullLiteral(*node.RightOperand)) {
-        const Operands operands = ReadOperands(node, keepsNull);
-        if (operands.Left.IsNull() || operands.Right.IsNull()) return std::nullopt;
-    }
-    const Variant result = EvaluateNode(node, keepsNull);
-    return result.IsNull() ? std::nullopt : std::optional(result.ToBool());
+    const Variant result = Evaluate(node);
+    if (result.IsNull()) return isConstraint_ ? std::nullopt : std::optional(false);
+    return result.ToBool();
 }
 
-Variant Evaluator::EvaluateNode(const TExpressionNode& node, bool& keepsNull) {
+namespace {
+
+bool IsNullLiteral(const TExpressionNode& node) {
+    return node.NodeType == ntValue && !node.ValueNode && !node.LeftOperand && node.Value.IsNull();
+}
+
+}  // namespace
+
+Variant Evaluator::Evaluate(const TExpressionNode& node) const {
     switch (node.NodeType) {
         case ntAnd:
-        case ntOr: {
-            const auto* part = &node;
-            for (; part->NodeType == node.NodeType; part = part->RightOperand) {
-                if (IsTrue(*part->LeftOperand) == (node.NodeType == ntOr)) return node.NodeType == ntOr;
-            }
-            return IsTrue(*part);
+        case ntOr:
+        case ntNot: {
+            const auto result = Decide(node);
+            return result ? Variant(*result) : Variant::NullValue();
         }
-        case ntNot:
-            return !IsTrue(*node.LeftOperand);
-        case ntField: {
-            const Variant value = ReadField(*node.FieldDesc, keepsNull);
-            keepsNull |= value.IsNull() && IsFunction(node.LeftOperand);
-            return WithFunction(node, value);
-        }
+        case ntField:
         case ntValue:
-            return WithFunction(node, node.ValueNode ? Evaluate(*node.ValueNode) : node.Value);
+            return WithFunction(node, ReadOperand(node));
         default:
-            return EvaluateBinary(node, keepsNull);
+            break;
     }
-}
-
-Variant Evaluator::EvaluateBinary(const TExpressionNode& node, bool& keepsNull) {
-    const Operands operands = ReadOperands(node, keepsNull);
+    const Operands operands = ReadOperands(node);
     const auto &left = operands.Left, &right = operands.Right;
+    const bool asksForNull = IsNullLiteral(*node.LeftOperand) || IsNullLiteral(*node.RightOperand);
+    if (isConstraint_ && !asksForNull && (left.IsNull() || right.IsNull())) return Variant::NullValue();
     switch (node.NodeType) {
         case ntMore:
             return CompareValues(left, right) > 0;
@@ -476,7 +439,6 @@ Variant Evaluator::EvaluateBinary(const TExpressionNode& node, bool& keepsNull) 
         case ntMinus:
         case ntMul:
         case ntDiv:
-            keepsNull |= readsCalcFields_;
             return Calculate(node.NodeType, left, right);
         case ntNoEqual:
         case ntNotLike:
@@ -487,26 +449,18 @@ Variant Evaluator::EvaluateBinary(const TExpressionNode& node, bool& keepsNull) 
     }
 }
 
-Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& keepsNull) {
+Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node) const {
     const auto &left = *node.LeftOperand, &right = *node.RightOperand;
     Operands operands;
     operands.IsBoolean = left.NodeType == ntField && left.FieldDesc->DataType == dtBoolean;
     operands.IsNegated = left.NodeType == ntNot && (node.NodeType == ntLike || node.NodeType == ntNotLike);
-    operands.Left = ReadOperand(operands.IsNegated ? *left.LeftOperand : left, keepsNull);
+    operands.Left = ReadOperand(operands.IsNegated ? *left.LeftOperand : left);
     const bool isConstant = IsConstant(right), isGuid = IsGuidField(left) || IsGuidField(right);
-    if (!isConstant) operands.Right = ReadOperand(right, keepsNull);
-
-    if (isGuid) {
-        ChangeText(operands.Left, BareGuid);
-        ChangeText(operands.Right, BareGuid);
-    }
-    if (options_.IgnoreCase) {
-        ChangeText(operands.Left, ToUpper);
-        ChangeText(operands.Right, ToUpper);
-    }
+    if (!isConstant) operands.Right = ReadOperand(right);
+    for (auto* value : {&operands.Left, &operands.Right}) FoldText(*value, isGuid);
     operands.IsOwnText = left.NodeType == ntField && operands.Left.IsText();
-    if (left.NodeType == ntField || left.NodeType == ntValue) operands.Left = WithFunction(left, std::move(operands.Left));
-    if (right.NodeType == ntField || right.NodeType == ntValue) operands.Right = WithFunction(right, std::move(operands.Right));
+    operands.Left = WithFunction(left, std::move(operands.Left));
+    operands.Right = WithFunction(right, std::move(operands.Right));
     if (isConstant) {
         operands.Right = FoldConstant(right, left, operands, isGuid);
     } else if (IsMoment(operands.Left)) {
@@ -515,6 +469,11 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
     if (IsMoment(operands.Right)) ReadMoments(operands.Left, right);
     if (IsNumeric(operands.Right) && IsConstant(left)) ReadNumbers(operands.Left, operands.Right, right);
     return operands;
+}
+
+void Evaluator::FoldText(Variant& value, bool isGuid) const {
+    if (isGuid) ChangeText(value, BareGuid);
+    if (options_.IgnoreCase) ChangeText(value, UpperText);
 }
 
 // Texts that are compared with a moment. Those with a time zone mean what they would in the field.
@@ -547,8 +506,7 @@ Variant Evaluator::FoldConstant(const TExpressionNode& constant, const TExpressi
     }
     auto folded = std::make_shared<FoldedConstant>(form, constant.Value);
     auto& value = folded->Value;
-    if (isGuid) ChangeText(value, BareGuid);
-    if (options_.IgnoreCase) ChangeText(value, ToUpper);
+    FoldText(value, isGuid);
     if (form.IsMoment) ReadMoments(value, other);
     if (IsNumeric(compared)) ReadNumbers(value, compared, other);
     const auto* items = value.Get<Variant::Array>();
@@ -558,34 +516,22 @@ Variant Evaluator::FoldConstant(const TExpressionNode& constant, const TExpressi
     return operands.Constant->Value;
 }
 
-// A comparison inside a comparison has no value.
-Variant Evaluator::ReadOperand(const TExpressionNode& operand, bool& keepsNull) {
+// Before a function is applied to it. A comparison inside a comparison has no value.
+Variant Evaluator::ReadOperand(const TExpressionNode& operand) const {
     switch (operand.NodeType) {
         case ntField:
-            return ReadField(*operand.FieldDesc, keepsNull);
+            return data_.GetFilterValue(*operand.FieldDesc, record_);
         case ntValue:
             return operand.ValueNode ? Evaluate(*operand.ValueNode) : operand.Value;
         case ntNot:
-            return Evaluate(operand);
         case ntPlus:
         case ntMinus:
         case ntMul:
-        case ntDiv: {
-            bool isNullKept = true;  // n + 1 = 0 does not hold for null
-            return EvaluateNode(operand, isNullKept);
-        }
+        case ntDiv:
+            return Evaluate(operand);
         default:
             return {};
     }
-}
-
-Variant Evaluator::ReadField(const TFieldDesc& field, bool& keepsNull) {
-    Variant value = data_.GetFilterValue(field, record_);
-    if (field.Kind == TFieldDescKind::fdkCalculated || field.Kind == TFieldDescKind::fdkInternalCalc) {
-        readsCalcFields_ = true;
-        keepsNull |= value.IsNull();
-    }
-    return value;
 }
 
 bool Evaluator::Matches(TExpressionType type, const Operands& operands) const {

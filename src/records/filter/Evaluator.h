@@ -10,29 +10,29 @@ struct TFilterOptions {
     bool ExactMatch = false;  // else = , <> and IN take % * and _ in texts for wildcards, as LIKE does
 };
 
-// Gives an expression its value for one record.
-//
-// Nulls: a comparison with null by size is false. A null result is false as well, unless it comes from a calculated field or from
-// a function of a null field.
+// Gives an expression its value for one record. For a filter, null is false, and so is a comparison with null by size.
 class Evaluator {
 public:
     Evaluator(const TData& data, const Item& record, TFilterOptions options = {})
         : data_(data), record_(record), options_(options) {}
 
-    Variant Evaluate(const TExpressionNode& node);
-    bool IsTrue(const TExpressionNode& node);
-    bool IsViolated(const TExpressionNode& node) { return Decide(node) == false; }  // as a constraint
+    bool IsTrue(const TExpressionNode& node) const { return Decide(node) == true; }
+    Variant Evaluate(const TExpressionNode& node) const;
+
+    // For a constraint: it is violated when it is false, and a comparison with null is neither true nor false.
+    bool IsViolated(const TExpressionNode& node) {
+        isConstraint_ = true;
+        return Decide(node) == false;
+    }
 
 private:
     struct Operands;
 
-    std::optional<bool> Decide(const TExpressionNode& node);  // nothing when that hangs on a null
-    Variant EvaluateNode(const TExpressionNode& node, bool& keepsNull);
-    Variant EvaluateBinary(const TExpressionNode& node, bool& keepsNull);
-    Operands ReadOperands(const TExpressionNode& node, bool& keepsNull);
-    Variant ReadOperand(const TExpressionNode& operand, bool& keepsNull);
-    Variant ReadField(const TFieldDesc& field, bool& keepsNull);
+    std::optional<bool> Decide(const TExpressionNode& node) const;  // nothing for a constraint that hangs on a null
+    Operands ReadOperands(const TExpressionNode& node) const;
+    Variant ReadOperand(const TExpressionNode& operand) const;
     Variant FoldConstant(const TExpressionNode& constant, const TExpressionNode& other, Operands& operands, bool isGuid) const;
+    void FoldText(Variant& value, bool isGuid) const;
     void ReadMoments(Variant& value, const TExpressionNode& other) const;
     void ReadNumbers(Variant& value, const Variant& number, const TExpressionNode& other) const;
     bool Matches(TExpressionType type, const Operands& operands) const;
@@ -41,7 +41,7 @@ private:
     const TData& data_;
     const Item& record_;
     const TFilterOptions options_;
-    bool readsCalcFields_ = false;
+    bool isConstraint_ = false;
 };
 
 // "%" and "*" stand for any characters, "_" for one; a backslash takes their meaning away.

@@ -1,6 +1,5 @@
 #include "records/memory/Compare.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "runtime/Text.h"
@@ -9,10 +8,8 @@ using enum TCompareOption;
 
 namespace {
 
-int Sign(int result) { return (result > 0) - (result < 0); }
-
 int CompareWhole(std::string_view a, std::string_view b, TCompareOptions options) {
-    if (options.Contains(coOrdinalCompare)) return Sign(a.compare(b));
+    if (options.Contains(coOrdinalCompare)) return Order(a.compare(b), 0);
     return CompareText(a, b, options.Contains(coCaseInsensitive));
 }
 
@@ -32,42 +29,32 @@ int CompareStrings(std::string_view key, std::string_view value, TCompareOptions
 
 int CompareBinary(std::string_view key, std::string_view value, TCompareOptions options) {
     if (options.Contains(coPartialCompare)) return value.find(key) != std::string_view::npos ? 0 : 1;
-    if (!options.Contains(coPartialKey)) return Sign(key.compare(value));
-    return value.size() < key.size() ? 1 : Sign(key.compare(value.substr(0, key.size())));
+    if (!options.Contains(coPartialKey)) return Order(key.compare(value), 0);
+    return value.size() < key.size() ? 1 : Order(key.compare(value.substr(0, key.size())), 0);
 }
 
-namespace {
-
-// Also before day 0 the fraction counts forward.
 double TimeOf(DateTime value) {
     const double day = std::trunc(value.Days);
     return std::isinf(day) ? day : day + std::fabs(value.Days - day);
 }
 
-}  // namespace
-
 int CompareDateTimes(DateTime a, DateTime b) {
     constexpr double tolerance = 1.15e-08;
-    return std::fabs(TimeOf(a) - TimeOf(b)) <= tolerance ? 0 : OrderDateTimes(a, b);
-}
-
-int OrderDateTimes(DateTime a, DateTime b) {
     const double left = TimeOf(a), right = TimeOf(b);
-    return (left > right) - (left < right);
+    return std::fabs(left - right) <= tolerance ? 0 : Order(left, right);
 }
 
 int CompareVariants(const Variant& a, const Variant& b, TCompareOptions options) {
     const auto* aBytes = a.Get<Bytes>();
     const auto* bBytes = b.Get<Bytes>();
     if (aBytes && bBytes) {
-        if (aBytes->size() != bBytes->size()) return aBytes->size() < bBytes->size() ? -1 : 1;
+        if (const int order = Order(aBytes->size(), bBytes->size())) return order;
         return CompareBinary(AsText(*aBytes), AsText(*bBytes), options);
     }
     const bool hasText = (a.IsText() || b.IsText()) && !a.IsNull() && !b.IsNull() && !aBytes && !bBytes;
     if (hasText) return CompareStrings(a.ToText(), b.ToText(), options);
     const std::partial_ordering order = Compare(a, b);
-    if (order != std::partial_ordering::unordered) return (order > 0) - (order < 0);
-    return Sign(static_cast<int>(a.Type()) - static_cast<int>(b.Type()));
+    return order == std::partial_ordering::unordered ? Order(a.Type(), b.Type()) : (order > 0) - (order < 0);
 }
 
 bool VarEqual(const Variant& a, const Variant& b) {

@@ -16,14 +16,18 @@ enum class TCompareOption : std::uint8_t {
 };
 using TCompareOptions = EnumSet<TCompareOption>;
 
-// These functions return -1, 0 or 1. With the two partial options, 1 also means that the key is not there.
+// The days up to that time. Before day 0 the fractions of a DateTime count forward, too.
+double TimeOf(DateTime value);
+
+// All these functions return -1, 0 or 1.
+template <class T> int Order(const T& a, const T& b) { return (a > b) - (a < b); }
+
+// With the two partial options, 1 also means that the key is not there.
 int CompareStrings(std::string_view key, std::string_view value, TCompareOptions options);
 int CompareBinary(std::string_view key, std::string_view value, TCompareOptions options);
 
-// In time, to the millisecond, which day counts do not hit exactly. Infinite ones come first and last.
+// To the millisecond, which day counts do not hit exactly.
 int CompareDateTimes(DateTime a, DateTime b);
-// The same without a tolerance, which would leave sorted records without a clear order.
-int OrderDateTimes(DateTime a, DateTime b);
 
 // Numbers by value, texts under the options, bytes by their length first. Other kinds that differ come in the order of VarType.
 int CompareVariants(const Variant& a, const Variant& b, TCompareOptions options);

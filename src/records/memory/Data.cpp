@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "runtime/OnFailure.h"
+
 void TData::Prepare() {
     if (prepared_) return;
     InternalPrepare();
@@ -28,22 +30,16 @@ void TData::OpenBy(const std::function<bool()>& open) {
     if (isOpening_) throw InvalidOperationException("The records are being opened");
     isOpening_ = true;
     wantsClose_ = false;
-    try {
-        active_ = open();
+    const OnFailure dropData([this] { InitData(); });
+    const OnFailure close([this] {
         isOpening_ = false;
-        if (std::exchange(wantsClose_, false)) return Close();
-        if (active_ && !prepared_ && OnFieldsChanged) OnFieldsChanged();
-        if (active_) AfterOpen();
-    } catch (...) {
-        isOpening_ = false;
-        try {
-            Close();
-        } catch (const std::exception&) {
-            // The first failure is the one to report.
-        }
-        InitData();
-        throw;
-    }
+        Close();
+    });
+    active_ = open();
+    isOpening_ = false;
+    if (std::exchange(wantsClose_, false)) return Close();
+    if (active_ && !prepared_ && OnFieldsChanged) OnFieldsChanged();
+    if (active_) AfterOpen();
 }
 
 void TData::Close() {

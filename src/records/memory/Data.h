@@ -107,7 +107,6 @@ protected:
     // What the functions for values above do there.
     virtual Variant ReadValue(const TFieldDesc& field, const Item& record) const;
     virtual Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const { return ReadValue(field, record); }
-    virtual void StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const;
     virtual Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const;
     virtual void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const;
     void ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<void(Cell& cell, const Cell& old)> put) const;

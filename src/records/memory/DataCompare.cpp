@@ -11,60 +11,22 @@ using enum TCompareOption;
 
 namespace {
 
-template <class T> int Order(const T& a, const T& b) { return (a > b) - (a < b); }
-
 // Values that are compared in the same way.
 enum class Family { Other, Text, Boolean, Integer, Number, Moment, TimeStamp, Bytes, Variant, Vector };
 
 bool IsNumeric(Family family) { return family >= Family::Integer && family <= Family::Moment; }
 
 Family FamilyOf(TDataType type) {
-    switch (type) {
-        case dtString:
-        case dtHeapString:
-        case dtWideString:
-        case dtHeapWideString:
-        case dtFixedChar:
-        case dtFixedWideChar:
-        case dtMemo:
-        case dtWideMemo:
-        case dtGuid:
-            return Family::Text;
-        case dtInt8:
-        case dtInt16:
-        case dtInt32:
-        case dtInt64:
-        case dtUInt8:
-        case dtUInt16:
-        case dtUInt32:
-        case dtUInt64:
-            return Family::Integer;
-        case dtBoolean:
-            return Family::Boolean;
-        case dtSingle:
-        case dtFloat:
-        case dtExtended:
-        case dtCurrency:
-        case dtBCD:
-        case dtFMTBCD:
-            return Family::Number;
-        case dtDate:
-        case dtTime:
-        case dtDateTime:
-            return Family::Moment;
-        case dtSQLTimeStamp:
-        case dtSQLTimeStampOffset:
-            return Family::TimeStamp;
-        case dtBytes:
-        case dtVarBytes:
-        case dtHeapVarBytes:
-        case dtBlob:
-            return Family::Bytes;
-        case dtVariant:
-            return Family::Variant;
-        default:
-            return type >= dtVectorFloat16 && type <= dtSparseVectorUInt8 ? Family::Vector : Family::Other;
-    }
+    if (type == dtUnknown) return Family::Other;
+    if (type <= dtFixedWideChar || IsMemoType(type) || type == dtGuid) return Family::Text;
+    if (type <= dtUInt64) return Family::Integer;
+    if (type <= dtFMTBCD) return Family::Number;
+    if (type <= dtDateTime) return Family::Moment;
+    if (type <= dtSQLTimeStampOffset) return Family::TimeStamp;
+    if (type == dtBoolean) return Family::Boolean;
+    if (type <= dtBlob) return Family::Bytes;
+    if (type == dtVariant) return Family::Variant;
+    return type >= dtVectorFloat16 && type <= dtSparseVectorUInt8 ? Family::Vector : Family::Other;
 }
 
 std::string TextOf(const Cell& cell, TDataType type) {
@@ -75,7 +37,7 @@ std::string TextOf(const Cell& cell, TDataType type) {
         case dtSQLTimeStampOffset:
             return SpellDateTime(FieldsOf(UnpackTimeStamp(cell.Integer)), true, true);
         default:
-            return TData::GetDataAsVariant(cell, type).ToText();
+            return GetDataAsVariant(cell, type).ToText();
     }
 }
 
@@ -95,14 +57,14 @@ int CompareTexts(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
 }
 
 double FloatOf(const Cell& cell, TDataType type) {
-    return FamilyOf(type) == Family::Integer ? static_cast<double>(cell.Integer) : TData::GetDataAsVariant(cell, type).ToDouble();
+    return FamilyOf(type) == Family::Integer ? static_cast<double>(cell.Integer) : GetDataAsVariant(cell, type).ToDouble();
 }
 
 int CompareNumbers(const Cell& a, TDataType aType, const Cell& b, TDataType bType) {
     const Family family = FamilyOf(aType), other = FamilyOf(bType);
     if (family == other && (family == Family::Integer || (aType == dtBCD && bType == dtBCD))) return Order(a.Integer, b.Integer);
     if (aType == dtFMTBCD && bType == dtFMTBCD) {
-        return CompareVariants(TData::GetDataAsVariant(a, aType), TData::GetDataAsVariant(b, bType), {});
+        return CompareVariants(GetDataAsVariant(a, aType), GetDataAsVariant(b, bType), {});
     }
     const double left = FloatOf(a, aType), right = FloatOf(b, bType);
     if (family == Family::Moment || other == Family::Moment) return CompareDateTimes({left}, {right});
@@ -157,7 +119,7 @@ int TData::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell&
             case Family::Bytes:
                 return CompareBytes(a, aType, b, options);
             case Family::Variant:
-                return CompareVariants(TData::GetDataAsVariant(a, aType), TData::GetDataAsVariant(b, bType), options);
+                return CompareVariants(GetDataAsVariant(a, aType), GetDataAsVariant(b, bType), options);
             case Family::Vector:
                 if (aType == bType) return CompareVectors(a, b, aType);
                 break;
@@ -172,10 +134,9 @@ int TData::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell&
 Cell TData::AsCompared(const TFieldDesc& field, const Cell& cell) const {
     if (!TrimVarChar || field.Fixed || !IsStringType(field.DataType)) return cell;
     std::string_view text = cell.Text();
-    const std::string_view blank(" \0", 2), wideBlank(" \0\0\0", 4);
     const std::size_t unit = IsWideText(field.DataType) ? 2 : 1;
-    const auto isBlank = [&](std::string_view end) {
-        return unit == 1 ? blank.find(end[0]) != blank.npos : end == wideBlank.substr(0, 2) || end == wideBlank.substr(2);
+    const auto isBlank = [](std::string_view end) {
+        return (end[0] == ' ' || end[0] == '\0') && (end.size() == 1 || end[1] == '\0');
     };
     while (text.size() >= unit && isBlank(text.substr(text.size() - unit))) text.remove_suffix(unit);
     Cell trimmed;
@@ -198,6 +159,7 @@ int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& f
     std::string text;  // its memory is used again for the other value
     if (left.Kind == CellKind::Slice && &field.Stored() != &field) left.SetSlice(text = left.Text());
     const Cell right = owner.AsCompared(field, field.Show(b.Cells()[index]));
-    if (FamilyOf(field.DataType) == Family::Moment) return OrderDateTimes({left.Number}, {right.Number});
+    // A tolerance would leave sorted records without a clear order.
+    if (FamilyOf(field.DataType) == Family::Moment) return Order(TimeOf({left.Number}), TimeOf({right.Number}));
     return owner.InternalCompareFieldValue(left, field.DataType, right, field.DataType, options);
 }

@@ -7,16 +7,11 @@
 #include "data/SqlTimeStamp.h"
 #include "data/VariantObject.h"
 #include "data/convert/ConvertCopy.h"
+#include "data/convert/ConvertNumber.h"
 #include "records/filter/Condition.h"
 #include "records/memory/Data.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
-
-namespace {
-
-constexpr std::size_t ExtendedSize = 10;
-
-}  // namespace
 
 // Reading
 
@@ -56,13 +51,14 @@ namespace {
 
 [[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
 
-const Variant& CheckIsNumber(const Variant& value) {
-    const bool isNumber = value.IsNumber() || value.IsText() || value.Type() == VarType::UInt64 || value.Type() == VarType::Bcd;
-    if (!isNumber) RaiseCannotConvert();
-    return value;
+bool MayBeNumber(const Variant& value) {
+    return value.IsNumber() || value.IsText() || value.Type() == VarType::UInt64 || value.Type() == VarType::Bcd;
 }
 
-template <class T> std::int64_t IntegerOf(const Variant& value) { return NarrowTo<T>(CheckIsNumber(value).ToInt64()); }
+const Variant& CheckIsNumber(const Variant& value) {
+    if (!MayBeNumber(value)) RaiseCannotConvert();
+    return value;
+}
 
 // Halves away from zero, by the decimal text: 1.005 is meant, not the binary fraction next to it.
 double RoundToScale(int scale, double value) {
@@ -78,13 +74,7 @@ double RoundToScale(int scale, double value) {
     return scaled == std::trunc(scaled) ? value : std::round(scaled) / std::pow(10, scale);
 }
 
-double FloatOf(const Variant& value, int scale) {
-    const double number = CheckIsNumber(value).ToDouble();
-    return RoundToScale(scale, number);
-}
-
-// The first characters of the text, or all of them when length is 0.
-std::string_view CutToLength(std::string_view text, int length) { return length > 0 ? CutToCharacters(text, length) : text; }
+double FloatOf(const Variant& value, int scale) { return RoundToScale(scale, CheckIsNumber(value).ToDouble()); }
 
 std::string_view StoreWideText(Arena& memory, const Variant& value, int length) {
     const auto* wide = value.Get<std::u16string>();
@@ -129,77 +119,37 @@ TSQLTimeStampOffset ZonedTimeStampOf(const Variant& value) {
     return WithZone(TimeStampOf(value), stamp ? ZoneMinutes(*stamp) : 0);
 }
 
+// Raises for a number that has more bits than the type.
 std::int64_t ToInteger(TDataType type, const Variant& value) {
-    switch (type) {
-        case dtInt8:
-            return IntegerOf<std::int8_t>(value);
-        case dtInt16:
-            return IntegerOf<std::int16_t>(value);
-        case dtInt32:
-            return IntegerOf<std::int32_t>(value);
-        case dtUInt8:
-            return IntegerOf<std::uint8_t>(value);
-        case dtUInt16:
-            return IntegerOf<std::uint16_t>(value);
-        case dtUInt32:
-            return IntegerOf<std::uint32_t>(value);
-        case dtUInt64:
-            return static_cast<std::int64_t>(CheckIsNumber(value).ToUInt64());
-        default:
-            return IntegerOf<std::int64_t>(value);
-    }
+    CheckIsNumber(value);
+    if (type == dtUInt64) return static_cast<std::int64_t>(value.ToUInt64());
+    const bool isSigned = type <= dtInt64;
+    const int bits = 8 << (type - (isSigned ? dtInt8 : dtUInt8));
+    const std::int64_t number = value.ToInt64(), rest = number >> (bits - isSigned);
+    if (rest != 0 && !(isSigned && rest == -1)) RaiseOutOfRange();
+    return number;
 }
 
 // Texts, bytes, and numbers too long for a cell.
 std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scale, Arena& memory) {
-    switch (field.DataType) {
-        case dtString:
-        case dtHeapString:
-        case dtFixedChar:
-        case dtGuid:
-            return memory.Copy(CutToLength(value.ToText(), field.Length));
-        case dtMemo:
-            return memory.Copy(value.ToText());
-        case dtWideString:
-        case dtHeapWideString:
-        case dtFixedWideChar:
-            return StoreWideText(memory, value, field.Length);
-        case dtWideMemo:
-            return StoreWideText(memory, value, 0);
-        case dtBytes:
-        case dtVarBytes:
-            return StoreBytes(memory, value, field.Length);
-        case dtHeapVarBytes:
-            return StoreBytes(memory, value, 0);
-        case dtBlob:
-            return value.Get<Bytes>() ? StoreBytes(memory, value, 0) : memory.Copy(value.ToText());
-        case dtExtended: {
-            const long double number = scale > 0 ? FloatOf(value, scale) : CheckIsNumber(value).ToExtended();
-            return memory.Copy({reinterpret_cast<const char*>(&number), ExtendedSize});
-        }
-        case dtFMTBCD: {
-            const TBcd bcd = BcdOf(value);
-            return memory.Copy({reinterpret_cast<const char*>(&bcd), sizeof bcd});
-        }
-        default:
-            RaiseCannotConvert();
+    const auto type = field.DataType;
+    const int length = IsBlobType(type) || type == dtHeapVarBytes ? 0 : field.Length;
+    if (IsWideText(type) || type == dtFixedWideChar) return StoreWideText(memory, value, length);
+    if (IsTextType(type) || type == dtFixedChar || type == dtGuid || (type == dtBlob && !value.Get<Bytes>())) {
+        const auto text = value.ToText();
+        return memory.Copy(length > 0 ? CutToCharacters(text, length) : text);
     }
+    if (IsBytesType(type)) return StoreBytes(memory, value, length);
+    if (type == dtFMTBCD) return memory.Copy(ImageOf<dtFMTBCD>(BcdOf(value)));
+    if (type != dtExtended) RaiseCannotConvert();
+    return memory.Copy(ImageOf<dtExtended>(scale > 0 ? FloatOf(value, scale) : CheckIsNumber(value).ToExtended()));
 }
-
-}  // namespace
-
-void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
-    GetOwner().StoreValue(field, record, value, noRounding);
-}
-
-namespace {
 
 std::optional<double> FindNumber(const Variant& value) {
     const auto* object = value.Get<Ref<TSharedObject>>();
     const auto shown = object ? object->As<TVkSharedObject>() : nullptr;
     if (shown) return TryParseDouble(shown->GetAsString());
-    const bool mayBeNumber = value.IsNumber() || value.IsText() || value.Type() == VarType::Bcd;
-    return mayBeNumber ? TryParseDouble(value.ToText()) : std::nullopt;
+    return MayBeNumber(value) ? TryParseDouble(value.ToText()) : std::nullopt;
 }
 
 }  // namespace
@@ -245,7 +195,8 @@ void TData::ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<vo
     record.KeepTexts();
 }
 
-void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    if (&GetOwner() != this) return GetOwner().PutFieldAsVariant(field, record, value, noRounding);
     const bool isNull =
         value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.IsText() && value.ToText().empty());
     const bool isSame = !isNull && IsShown(field, record, value);
@@ -332,7 +283,7 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
             break;
         }
         default:
-            if (field.DataType >= dtInt8 && field.DataType <= dtUInt64) {
+            if (IsIntegerType(field.DataType)) {
                 cell.SetInteger(ToInteger(field.DataType, value));
             } else {
                 cell.SetSlice(ToSlice(field, value, scale, record.Memory));

@@ -1,10 +1,10 @@
 #include "records/memory/MemData.h"
 
 #include <algorithm>
-#include <exception>
 
 #include "records/memory/RecordView.h"
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 
 TMemData::TMemData() = default;
 
@@ -76,9 +76,7 @@ void TMemData::SetToBegin() {
 void TMemData::SetToEnd() {
     Settle();
     while (FetchMore()) Arrange();
-    applied_ = nullptr;
-    wentBack_ = false;
-    position_ = Count();
+    GoTo(Count());
 }
 
 const Item* TMemData::GetNextRecord() {
@@ -98,12 +96,11 @@ const Item* TMemData::GetNextRecord() {
 
 const Item* TMemData::GetPriorRecord() {
     Settle();
-    applied_ = nullptr;
     if (IsForwardOnly()) {
-        wentBack_ = position_ >= 0;
+        SetToBegin();
         return nullptr;
     }
-    position_ = std::max(position_ - 1, -1);
+    GoTo(std::max(position_ - 1, -1));
     return GetCurrentItem();
 }
 
@@ -113,23 +110,21 @@ void TMemData::SetRecordNo(int number) {
     Settle();
     while (number > passed_ + Count() && FetchMore()) Arrange();
     const int place = number - passed_ - 1;
-    if (place < (IsForwardOnly() ? std::max(position_, 0) : 0) || place >= Count()) return;
-    applied_ = nullptr;
+    if (place >= (IsForwardOnly() ? std::max(position_, 0) : 0) && place < Count()) GoTo(place);
+}
+
+void TMemData::GoTo(int position, const Item* hidden) {
+    position_ = position;
+    applied_ = hidden;
     wentBack_ = false;
-    position_ = place;
 }
 
 void TMemData::SetToItem(const Item& item) {
     const int place = view_->Find(item);
-    applied_ = place < 0 ? &item : nullptr;
-    position_ = place < 0 ? static_cast<int>(view_->IndexFor(item)) : place;
-    wentBack_ = false;
+    place < 0 ? GoTo(view_->IndexFor(item), &item) : GoTo(place);
 }
 
-void TMemData::SetNear(const Item& item) {
-    applied_ = nullptr;
-    position_ = std::min(static_cast<int>(view_->IndexFor(item)), Count() - 1);
-}
+void TMemData::SetNear(const Item& item) { GoTo(std::min(view_->IndexFor(item), Count() - 1)); }
 
 TMemData::Place TMemData::GetPlace() const {
     const auto* item = Here();
@@ -152,8 +147,7 @@ TBookmark TMemData::GetBookmark() const {
 }
 
 int TMemData::PositionOf(const TBookmark& bookmark) const {
-    const bool isThere = bookmark.Records == storage_ && bookmark.Record && bookmark.Record->Life == bookmark.Life;
-    if (!isThere) return -1;
+    if (!bookmark.IsIn(storage_)) return -1;
     const auto& shown = Shown();
     const auto place = static_cast<std::size_t>(bookmark.RecordNo - 1);
     if (place < shown.size() && shown[place] == bookmark.Record) return bookmark.RecordNo - 1;
@@ -169,17 +163,15 @@ void TMemData::SetToBookmark(const TBookmark& bookmark) {
 
 bool TMemData::BookmarkValid(const TBookmark& bookmark) const {
     Arrange();
-    const bool isThere = bookmark.Records == storage_ && bookmark.Record && bookmark.Record->Life == bookmark.Life;
-    if (isThere) return PositionOf(bookmark) >= 0;
+    if (bookmark.IsIn(storage_)) return PositionOf(bookmark) >= 0;
     return bookmark.RecordNo >= 1 && bookmark.RecordNo <= passed_ + Count();
 }
 
 int TMemData::CompareBookmarks(const TBookmark& a, const TBookmark& b) const {
     Arrange();
-    const auto order = [](auto x, auto y) { return (x > y) - (x < y); };
-    if (a.RecordNo < 0 || b.RecordNo < 0) return order(a.RecordNo < 0, b.RecordNo < 0);  // without a record: last
+    if (a.RecordNo < 0 || b.RecordNo < 0) return Order(a.RecordNo < 0, b.RecordNo < 0);  // without a record: last
     const int aPosition = PositionOf(a), bPosition = PositionOf(b);
-    return aPosition < 0 || bPosition < 0 ? order(a.RecordNo, b.RecordNo) : order(aPosition, bPosition);
+    return aPosition < 0 || bPosition < 0 ? Order(a.RecordNo, b.RecordNo) : Order(aPosition, bPosition);
 }
 
 // The view
@@ -214,8 +206,7 @@ bool TMemData::HasCopies() const { return storage_.use_count() > (view_ && view_
 void TMemData::DropRecords() {
     if (HasCopies() || Shared().HasChanges()) return;
     passed_ += Count();
-    position_ = -1;
-    wentBack_ = false;
+    GoTo(-1);
     if (view_) view_->Clear();
     storage_->Clear();
     Shared().Known = 0;
@@ -240,13 +231,11 @@ void TMemData::ShareData(TMemData& source) {
     MakeView();
     storage_ = source.storage_;
     active_ = true;
-    try {
-        Arrange();
-    } catch (...) {
+    const OnFailure close([this] {
         active_ = false;
         InitData();
-        throw;
-    }
+    });
+    Arrange();
 }
 
 // From the last one to the first. Each may close by itself, or even be destroyed.
@@ -272,10 +261,8 @@ bool TMemData::ReleaseSharedData() {
 }
 
 void TMemData::LeaveRecords() {
-    position_ = -1;
+    GoTo(-1);
     passed_ = 0;
-    wentBack_ = false;
-    applied_ = nullptr;
     if (!view_) return;
     CloseOthers(false);
     const auto records = view_->Records;

@@ -27,6 +27,10 @@ struct TBookmark {
     const Item* Record = nullptr;
     int RecordNo = -1;
     std::uint16_t Life = 0;  // of the record
+
+    bool IsIn(const std::shared_ptr<RecordStorage>& records) const {
+        return Records == records && Record && Record->Life == Life;
+    }
 };
 
 // A change to a record on its way to where the records come from.
@@ -208,9 +212,10 @@ private:
     void LeaveRecords();
     void CloseOthers(bool tellsThem);
     int Count() const { return static_cast<int>(Shown().size()); }
-    const Item* Here() const;          // the current record, without arranging anything
-    void SetToItem(const Item& item);  // also when it is not shown
-    void SetNear(const Item& item);    // or to the next one then, or the last
+    const Item* Here() const;                               // the current record, without arranging anything
+    void GoTo(int position, const Item* hidden = nullptr);  // or to a record that is not shown, in front of that position
+    void SetToItem(const Item& item);                       // also when it is not shown
+    void SetNear(const Item& item);                         // or to the next one then, or the last
     struct Place {
         const Item* Record;
         std::uint16_t Life;  // of the record

@@ -1,7 +1,3 @@
-#include <fmt/printf.h>
-
-#include <algorithm>
-
 #include "records/filter/BoolParser.h"
 #include "records/memory/RecordView.h"
 #include "runtime/Error.h"
@@ -147,6 +143,6 @@ void TMemData::FilterUpdated() {
     const auto isThere = [&] { return view.Records == records && former && former->Life == life; };
     view.Refilter();
     Arrange();
-    while (isThere() && static_cast<int>(view.IndexFor(*former)) == Count() && FetchMore()) Arrange();
+    while (isThere() && view.IndexFor(*former) == Count() && FetchMore()) Arrange();
     if (isThere()) SetNear(*former);
 }

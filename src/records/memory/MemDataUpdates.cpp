@@ -6,6 +6,7 @@
 #include "records/memory/RecordView.h"
 #include "runtime/Error.h"
 #include "runtime/FlagWhile.h"
+#include "runtime/OnFailure.h"
 
 using enum TItemStatus;
 using enum TUpdateRecAction;
@@ -82,10 +83,12 @@ bool TakeNewValues(RecordStorage& records, const Item& given, const Item& change
     return isNew;
 }
 
-// Calls a function that writes a change. What it puts into the record comes from the source: nobody has typed it.
-template <class Call> void CallWriter(const Item& given, RecBuf& record, const Call& call) {
+// Calls a function that puts values into the record which nobody has typed: they do not count as changed.
+template <class Call> void FillIn(RecBuf& record, const Call& call) {
+    std::vector<bool> isChanged;
+    for (const auto& cell : record.Cells()) isChanged.push_back(cell.IsChanged);
     call();
-    for (int i = 0; i < record.Records().Fields.Count(); ++i) record.Cells()[i].IsChanged = given.Cells()[i].IsChanged;
+    for (std::size_t i = 0; i < isChanged.size(); ++i) record.Cells()[i].IsChanged = isChanged[i];
 }
 
 // The source may make a new record other than the one that it was copied from. What is put back is the same record again.
@@ -106,10 +109,7 @@ void MarkCopies(RecBuf& record) {
 
 // The source has the record as it is.
 void DropMarks(RecordStorage& records, Item& item) {
-    for (int i = 0; i < records.Fields.Count(); ++i) {
-        auto& cell = item.Cells()[i];
-        cell.IsChanged = cell.IsMade = cell.IsOwnKey = false;
-    }
+    for (auto& cell : records.CellsOf(item)) cell.IsChanged = cell.IsMade = cell.IsOwnKey = false;
 }
 
 // Stores a changed record. What does not wait for the source does not count as changed.
@@ -175,15 +175,8 @@ void TMemData::FetchFollowers(const Item* item) {
     });
 }
 
-// What is calculated does not count as changed by the program.
 void TMemData::Calculate(RecBuf& record) const {
-    const auto calculate = GetOwner().OnCalcFields;
-    if (!calculate) return;
-    const auto count = static_cast<std::size_t>(record.Records().Fields.Count());
-    std::vector<bool> isChanged(count);
-    for (std::size_t i = 0; i < count; ++i) isChanged[i] = record.Cells()[i].IsChanged;
-    calculate(record);
-    for (std::size_t i = 0; i < count; ++i) record.Cells()[i].IsChanged = isChanged[i];
+    if (const auto calculate = GetOwner().OnCalcFields) FillIn(record, [&] { calculate(record); });
 }
 
 // When the function has changed the record itself, its fields have been calculated by then. What it had before is still to come.
@@ -197,9 +190,8 @@ void TMemData::Calculate(Item& item) const {
     }
     Calculate(record);
     if (item.Life != life) return;
-    const auto* before = given.Cells();
     for (auto* version : item.Change ? item.Change->Versions() : RecordChange::VersionList{&item}) {
-        const bool isThisOne = version && std::equal(before, before + records->Fields.Count(), version->Cells(), IsSame);
+        const bool isThisOne = version && std::ranges::equal(given.Cells(), records->CellsOf(*version), IsSame);
         if (isThisOne) TakeNewValues(*records, given, record, *version);
     }
 }
@@ -225,8 +217,7 @@ bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* ite
     const auto write = writer.OnChangeRecord;
     if (writer.cachedUpdates_ || !write) return false;
     if (kind == ukInsert) MarkCopies(record);
-    const RecBuf given(storage_, record);
-    CallWriter(given, record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
+    FillIn(record, [&] { CallAt(writer, item, [&] { write(kind, record); }); });
     return true;
 }
 
@@ -235,14 +226,13 @@ void TMemData::CallAt(TMemData& set, const Item* item, const std::function<void(
     if (!item || set.Here() == item) return call();
     const auto records = storage_;
     const auto place = set.GetPlace();
-    set.SetToItem(*item);
-    try {
-        call();
-    } catch (...) {
+    const auto goBack = [&] {
         if (set.storage_ == records) set.SetPlace(place);
-        throw;
-    }
-    if (set.storage_ == records) set.SetPlace(place);
+    };
+    set.SetToItem(*item);
+    const OnFailure goBackAnyway(goBack);
+    call();
+    goBack();
 }
 
 // Those that share the records. This one knows.
@@ -264,8 +254,7 @@ RecBuf TMemData::GetRecord() const {
     CompleteRecord(item);
     RecBuf record(storage_, item);
     record.SetOriginal(item);
-    for (int i = 0; i < Fields().Count(); ++i) {
-        auto& cell = record.Cells()[i];
+    for (auto& cell : record.Cells()) {
         cell.IsMade = false;
         // A null that the source has is a value like others: it goes with the record, also into a copy.
         if (cell.IsNull && !cell.IsUnknown && IsInSource(item)) cell.Kind = CellKind::Inline;
@@ -293,12 +282,9 @@ void TMemData::InsertRecord(RecBuf& record) {
     checkRecords();
 
     auto& shared = SharedOf(*records);
-    std::size_t index = shared.Known;
-    if (view.IndexFields.empty() && position_ < 0) {
-        index = 0;
-    } else if (const auto* current = Here(); current && view.IndexFields.empty()) {
-        index = shared.IndexOf(*current);
-    }
+    const auto* current = Here();
+    const bool isLast = !view.IndexFields.empty() || (!current && position_ >= 0);
+    const std::size_t index = isLast ? shared.Known : current ? shared.IndexOf(*current) : 0;
     Item& item = *CopyOf(*records, record);
     record.SetOriginal(item);
     item.Status = status;
@@ -345,13 +331,12 @@ void TMemData::UpdateRecord(RecBuf& record) {
     const bool isWritten = !KeepsChanges(&item) && WriteThrough(ukUpdate, record, &item);
     held.Check(storage_);
 
-    auto& shared = SharedOf(*records);
     const bool isLast = position_ + 1 == Count();
     const bool keeps = KeepsChanges(&item);
     if (keeps) {
         const auto status = newStatus();
         if (item.Status == isUnmodified) StartChange(*records, item, true);
-        shared.SetResult(item, urNone);
+        SharedOf(*records).SetResult(item, urNone);
         item.Status = status;
     } else if (item.Change) {
         TakeNewValues(*records, item, record, item.Change->Source());  // which has them by now
@@ -514,7 +499,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         if (const auto apply = writer.OnApplyRecord) {
             const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
             const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
-            CallWriter(given, newRecord, [&] { CallAt(writer, &item, run); });
+            FillIn(newRecord, [&] { CallAt(writer, &item, run); });
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {

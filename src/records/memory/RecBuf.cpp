@@ -5,10 +5,9 @@
 #include "records/memory/SharedRecords.h"
 
 RecBuf::RecBuf(std::shared_ptr<RecordStorage> records) : records_(std::move(records)) {
-    const auto count = static_cast<std::size_t>(records_->Fields.Count());
-    memory_ = std::make_unique<std::byte[]>(sizeof(Item) + count * sizeof(Cell));
+    memory_ = std::make_unique<std::byte[]>(sizeof(Item) + static_cast<std::size_t>(records_->Fields.Count()) * sizeof(Cell));
     new (memory_.get()) Item{};
-    for (std::size_t i = 0; i < count; ++i) Cells()[i].SetNull();
+    for (auto& cell : Cells()) cell.SetNull();
 }
 
 RecBuf::RecBuf(std::shared_ptr<RecordStorage> records, const Item& from) : RecBuf(std::move(records)) {
@@ -22,16 +21,14 @@ RecBuf::~RecBuf() {
 }
 
 void RecBuf::KeepTexts() {
-    for (int i = 0; i < records_->Fields.Count(); ++i) {
-        auto& cell = Cells()[i];
-        if (cell.Kind == CellKind::Slice && !cell.IsShared && Memory.Contains(cell.Bytes)) records_->KeepText(cell);
+    for (auto& cell : Cells()) {
+        if (Memory.Contains(cell.Bytes)) records_->KeepText(cell);
     }
     Memory.Clear();
 }
 
 void RecBuf::LoosenTexts() {
-    for (int i = 0; i < records_->Fields.Count(); ++i) {
-        auto& cell = Cells()[i];
+    for (auto& cell : Cells()) {
         if (!cell.IsShared || cell.Kind != CellKind::Slice) continue;
         Cell loose = cell;
         loose.Bytes = Memory.Copy(cell.Text()).data();

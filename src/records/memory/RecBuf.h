@@ -30,7 +30,7 @@ public:
     const Item* GetOriginal() const { return PutsBack() ? nullptr : original_; }
     bool PutsBack() const { return original_ && (original_->Life != life_ || original_->Status == TItemStatus::isDeleted); }
 
-    Cell* Cells() { return GetItem()->Cells(); }
+    std::span<Cell> Cells() { return records_->CellsOf(*GetItem()); }
     RecordStorage& Records() const { return *records_; }
 
     // For a value on its way into the record. Afterwards KeepTexts gives the texts there memory that the records share.

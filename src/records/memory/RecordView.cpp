@@ -35,8 +35,7 @@ bool RecordView::TakeRecords() {
     auto& shared = SharedOf(*records);
     if (!shared.Owner) shared.Owner = &set_;
     shared.Sets.push_back(&set_);
-    ++shared.Rounds;
-    for (std::size_t i = 0; i < shared.Known; ++i) waiting_.push_back({records->Items[i], true});
+    Refilter();
     return true;
 }
 
@@ -75,12 +74,8 @@ void RecordView::TakeArrivals() {
             const bool isNew = shared.Rounds == rounds;  // else some set may have found it, not yet calculated
             for (auto* set : shared.Sets) set->view_->Await(item, isNew);
         };
-        try {
-            if (shared.Owner) shared.Owner->Calculate(item);
-        } catch (...) {
-            tellSets();
-            throw;
-        }
+        const OnFailure tellAnyway(tellSets);
+        if (shared.Owner) shared.Owner->Calculate(item);
         tellSets();
     }
 }
@@ -98,21 +93,19 @@ void RecordView::AskFilter() {
     std::unordered_set<const Item*> changed;
     std::erase_if(asked_, [&](const Asked& one) { return !one.IsNew && !changed.insert(one.Record).second; });
     if (!changed.empty()) std::erase_if(asked_, [&](const Asked& one) { return one.IsNew && changed.contains(one.Record); });
-    try {
-        for (std::size_t i = 0; i < asked_.size(); ++i) {
-            const auto* record = asked_[i].Record;
-            if (!record) continue;
-            const bool isShown = AcceptsPresent(*record);
-            if (Records != records) return;
-            asked_[i].IsShown = isShown;
-        }
-        PlaceAsked(areAll);
-    } catch (...) {
+    const OnFailure askAgain([&] {
         std::ranges::copy_if(asked_, std::back_inserter(waiting_), [](const Asked& one) { return one.Record; });
         wantsAll_ |= areAll;
         asked_.clear();
-        throw;
+    });
+    for (std::size_t i = 0; i < asked_.size(); ++i) {
+        const auto* record = asked_[i].Record;
+        if (!record) continue;
+        const bool isShown = AcceptsPresent(*record);
+        if (Records != records) return;
+        asked_[i].IsShown = isShown;
     }
+    PlaceAsked(areAll);
     asked_.clear();
 }
 
@@ -150,9 +143,9 @@ bool RecordView::IsBefore(const Item* a, const Item* b) const {
     return a->Place < b->Place;
 }
 
-std::size_t RecordView::IndexFor(const Item& record) const {
-    const auto isBefore = [this](const Item* a, const Item* b) { return IsBefore(a, b); };
-    return static_cast<std::size_t>(std::lower_bound(Shown.begin(), Shown.end(), &record, isBefore) - Shown.begin());
+int RecordView::IndexFor(const Item& record) const {
+    const auto isBefore = std::bind_front(&RecordView::IsBefore, this);
+    return static_cast<int>(std::lower_bound(Shown.begin(), Shown.end(), &record, isBefore) - Shown.begin());
 }
 
 // All those that were asked about. Of what the set has shown only the others stay, unless these were all.
@@ -165,7 +158,7 @@ void RecordView::PlaceAsked(bool areAll) {
         if (record && isShown) accepted.push_back(record);
         if (record && !isNew) moved.insert(record);
     }
-    const auto isBefore = [this](const Item* a, const Item* b) { return IsBefore(a, b); };
+    const auto isBefore = std::bind_front(&RecordView::IsBefore, this);
     if (!std::ranges::is_sorted(accepted, isBefore)) std::ranges::sort(accepted, isBefore);
 
     const bool areLast = accepted.empty() || Shown.empty() || IsBefore(Shown.back(), accepted.front());
@@ -197,7 +190,7 @@ void RecordView::PlaceFew() {
             if (index >= 0) Shown.erase(Shown.begin() + index);
         }
         for (const auto& [record, isNew, isShown] : asked_) {
-            if (record && isShown) Shown.insert(Shown.begin() + static_cast<std::ptrdiff_t>(IndexFor(*record)), record);
+            if (record && isShown) Shown.insert(Shown.begin() + IndexFor(*record), record);
         }
     });
 }
@@ -215,7 +208,7 @@ template <class Change> void RecordView::Rearrange(const Change& change) {
     change();
     const int count = static_cast<int>(Shown.size());
     if (current) {
-        position = static_cast<int>(IndexFor(*current));
+        position = IndexFor(*current);
         if (!set_.applied_) position = std::min(position, count - 1);
     } else if (isAtEnd) {
         position = count;
@@ -225,11 +218,9 @@ template <class Change> void RecordView::Rearrange(const Change& change) {
 void RecordView::Sort(std::vector<TSortColumn> columns) {
     std::swap(IndexFields, columns);
     auto sorted = Shown;  // a comparison may fail
-    try {
-        std::ranges::sort(sorted, [this](const Item* a, const Item* b) { return IsBefore(a, b); });
-    } catch (...) {
-        IndexFields = std::move(columns);
-        throw;
+    {
+        const OnFailure restore([&] { IndexFields = std::move(columns); });
+        std::ranges::sort(sorted, std::bind_front(&RecordView::IsBefore, this));
     }
     Replace(std::move(sorted));
 }
@@ -237,7 +228,7 @@ void RecordView::Sort(std::vector<TSortColumn> columns) {
 int RecordView::Find(const Item& item) const {
     const auto isAt = [&](int place) { return place >= 0 && place < std::ssize(Shown) && Shown[place] == &item; };
     if (isAt(set_.position_)) return set_.position_;
-    if (const int place = static_cast<int>(IndexFor(item)); isAt(place)) return place;
+    if (const int place = IndexFor(item); isAt(place)) return place;
     if (IndexFields.empty()) return -1;
     const auto found = std::ranges::find(Shown, &item);  // it may have changed
     return found == Shown.end() ? -1 : static_cast<int>(found - Shown.begin());
@@ -253,12 +244,12 @@ void RecordView::Place(Item& item, bool isShown, bool isNew) {
     const bool isInPlace = isShown && IsInPlace(old);
     if (old >= 0 && !isInPlace) Erase(old);
     if (isShown && !isInPlace) {
-        const int place = static_cast<int>(IndexFor(item));
+        const int place = IndexFor(item);
         Shown.insert(Shown.begin() + place, &item);
         position = isCurrent ? place : position + (position >= place);
     }
     if (isShown && isCurrent) set_.applied_ = nullptr;
-    if (set_.applied_) position = static_cast<int>(IndexFor(*set_.applied_));
+    if (set_.applied_) position = IndexFor(*set_.applied_);
     if (areInPlace) waiting_.clear();
 }
 
@@ -282,9 +273,7 @@ void RecordView::Remove(const std::vector<Item*>& items) {
             if (const int index = Find(*item); index >= 0) Erase(index);
         }
     } else {
-        std::vector<Item*> left;
-        std::ranges::copy_if(Shown, std::back_inserter(left), [&](const Item* item) { return !gone.contains(item); });
-        Replace(std::move(left));
+        Rearrange([&] { std::erase_if(Shown, [&](const Item* item) { return gone.contains(item); }); });
     }
     if (!gone.contains(set_.applied_)) return;
     set_.applied_ = nullptr;

@@ -37,8 +37,8 @@ struct RecordView : RecordViewSettings {
 
     bool Accepts(const Item& record, TItemStatus status) const;
     bool IsBefore(const Item* a, const Item* b) const;
-    std::size_t IndexFor(const Item& record) const;  // its place among the shown ones
-    int Find(const Item& item) const;                // -1 when it is not shown
+    int IndexFor(const Item& record) const;  // its place among the shown ones
+    int Find(const Item& item) const;        // -1 when it is not shown
     bool IsArranging() const { return isArranging_; }
 
     void Changed(Item& item) { Await(item, false); }

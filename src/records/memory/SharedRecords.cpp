@@ -27,11 +27,11 @@ void SharedRecords::SetResult(Item& item, TUpdateRecAction result) {
 }
 
 bool SharedRecords::IsChange(std::uint32_t number, const Item& item) const {
-    const auto isIn = [&](const Changes& changes) {
-        const auto found = changes.find(number);
-        return found != changes.end() && found->second.Record == &item;
-    };
-    return isIn(Waiting) || isIn(Applied);
+    for (const auto* changes : {&Waiting, &Applied}) {
+        const auto found = changes->find(number);
+        if (found != changes->end()) return found->second.Record == &item;
+    }
+    return false;
 }
 
 void SharedRecords::SetApplied(RecordChange& change, Item* applied, Item* given) {

@@ -112,7 +112,7 @@ TDataType TypeOfImage(TDataType type) {
 
 // The bytes that converters read as the moment.
 template <TDataType Type> std::string_view MakeImage(const TCustomPgTimeStamp& moment, Arena& memory) {
-    auto value = StoredValue<Type>();
+    Stored<Type> value{};
     TValueConvertInfo info{.Dest = &value, .IgnoreConvertErrors = true};
     StoreMoment<Type>(info, {moment.GetFields()});
     if constexpr (Type == dtSQLTimeStampOffset) value = WithZone(value, moment.TimeZoneOffset / 60);

@@ -12,8 +12,6 @@
 
 namespace {
 
-template <class T> int Order(const T& a, const T& b) { return (a > b) - (a < b); }
-
 // Those of a money column are numbers of cents.
 int CompareNumerics(const Cell& a, const Cell& b) {
     if (a.Kind == CellKind::Slice) return CompareNumericWire(a.Text(), b.Text());

@@ -207,9 +207,9 @@ void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) cons
         const auto type = types.GetWireType(static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
         std::optional<std::string> text;
         if (!value.IsNull()) text = ValueToText(value, type, GetSettings());
-        RowMembers::Write(Fields(), field, std::move(text), record.Cells(), memory);
+        RowMembers::Write(Fields(), field, std::move(text), record.Cells().data(), memory);
     }
-    if (field.ObjectType) RowMembers(Fields(), types, GetSettings()).Fill(record.Cells(), memory);
+    if (field.ObjectType) RowMembers(Fields(), types, GetSettings()).Fill(record.Cells().data(), memory);
 }
 
 namespace {

@@ -57,6 +57,8 @@ TEST(ConditionTest, Filters) {
     const std::pair<const char*, const char*> cases[] = {
         {" ", "12345"},
         {"Id = 1 OR Id = 2 AND Id = 3", "1"},
+        {"UPPER(TRIM(LOWER(Name))) = 'FALSE'", ""},
+        {"[Old//New] = 1", "Field Old//New not found"},
         {"(Id = 1 OR Id = 2) and not Id = 1", "2"},
         {"Id + 2 * 2 > 7", "45"},
         {"Id - 1 - 1 = 0", "2"},
