@@ -10,6 +10,8 @@
 #include "sql/Comparisons.h"
 #include "sql/SqlLexems.h"
 
+using enum MarkerPlace;
+
 namespace {
 
 bool ContinuesWord(char c) { return IsLetter(c) || IsDigit(c) || c == '_' || c == '$' || (c & 0x80); }
@@ -28,7 +30,7 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
         if (isCall || lexem->Is("$")) return;  // the text's own $1 is the same in all rows
     }
     for (const auto& place : sql.Places) {
-        if (place.Kind != MarkerPlace::Column && place.Kind != MarkerPlace::Cast) return;  // it may need a type
+        if (place.Kind != Column && place.Kind != Cast) return;  // it may need a type
     }
     const auto before = text.substr(0, row->Start), behind = text.substr(end.Start + 1);
     if (!sql.Text.starts_with(before) || !sql.Text.ends_with(behind)) return;  // there are markers, too
@@ -42,25 +44,29 @@ void CompareNames(ParsedSql& sql) {
     struct Name {
         int Uses = 0;
         std::optional<std::size_t> Compared, Stored;  // the first place beside a column, and the last one that has any type
+        std::optional<std::size_t> Calculated;        // the first one in a sum, function or cast that tells a type
     };
     std::vector<Name> names(sql.Params.size());
     const bool isUpdate = sql.Type == TParsedSQLType::qtUpdate || sql.Type == TParsedSQLType::qtUpdateReturning;
-    const auto isBesideColumn = [](const SqlPlace& place) {
-        return place.Kind == MarkerPlace::Compared && !place.IsBesideNumber;
-    };
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         auto& name = names[sql.Bound[i]];
         ++name.Uses;
-        if (isUpdate && !name.Compared && isBesideColumn(sql.Places[i])) name.Compared = i;
+        if (!name.Compared && sql.Places[i].Kind == Compared && !sql.Places[i].IsBesideNumber) name.Compared = i;
     }
     for (std::size_t i = 0; i < sql.Places.size(); ++i) {
         auto& place = sql.Places[i];
         auto& name = names[sql.Bound[i]];
-        const auto stored = isUpdate && place.IsBesideConstants ? std::nullopt : name.Stored;
+        const bool isAlone = isUpdate && place.IsBesideConstants;
+        const auto other = name.Stored && !isAlone ? name.Stored : name.Calculated;
         place.IsRepeated = name.Uses > 1;
-        place.Clearest = sql.HasDollarMarkers ? i : name.Compared.value_or(stored.value_or(i));
-        if (!name.Compared && isBesideColumn(place)) name.Compared = i;
-        if (place.Kind == MarkerPlace::Column || place.Kind == MarkerPlace::Expression) name.Stored = i;
+        const bool isCompared = isUpdate || name.Compared < i || (!other && !place.IsOpen);
+        place.Clearest = sql.HasDollarMarkers ? i : (name.Compared && isCompared ? name.Compared : other).value_or(i);
+        const bool isOpen = place.IsOpen || place.IsJoined || place.Kind == Alone || place.Kind == Anything;
+        if (place.Kind == Column || place.Kind == Expression) {
+            name.Stored = i;
+        } else if (!name.Calculated && !isOpen) {
+            name.Calculated = i;
+        }
     }
 }
 
@@ -122,7 +128,7 @@ private:
         while (clause->Is(kwWhere, kwFrom)) clause = &FindClause(*clause->Bracket);
         const int next = std::ssize(sql_.Bound) + 1;
         int number = next;
-        if (isGrouped_ && place.Kind != MarkerPlace::Column && clause->Code != lkEnd) {
+        if (isGrouped_ && place.Kind != Column && clause->Code != lkEnd) {
             // In a * :v and b * :v it may need two types.
             number = numbers_.emplace(std::tuple(param, place.Kind, FindNeighbour(marker)), next).first->second;
         }

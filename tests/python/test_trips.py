@@ -56,6 +56,7 @@ class RoundTripTest(DatabaseTest):
             (where + "start >= :v AND start < :v + :i::interval", {"v": "2024-02-03", "i": "7 days"}, 3),
             (where + "price BETWEEN :v AND :v + :w", {"v": "9.99", "w": "5"}, 3), (where + "day >= :v AND day < :v + 7", "2024-02-03", 1),
             (where + "day >= :v AND start < :v + interval '1 month'", "2024-02-03", 1),
+            (where + "extract(isodow FROM :v::date) = 5 AND to_char(:v, 'DD') = '01'", "2024-03-01", 1),
             (where + ":v IS NULL OR start < :v + interval '7 days'", {"v": None}, 1),
             (where + "day >= :v AND day < (:v + interval '1 month')::date", DAY, 2),
             (where + "start >= :v AND start < :v + interval '1 day'", NOON, 2), (where + "(start, until) OVERLAPS (?, ?)", (NOON, LATER), 2),

@@ -333,6 +333,8 @@ class TimeTest(DatabaseTest):
                                      ("at >= :a AND round(extract(epoch FROM at - :a) / 3600, 1) < 2", noon, 2)):
             with self.subTest(window):
                 self.assertEqual(self.fetch(hours + window, (start,) * max(1, window.count("?"))), count)
+        several = hours + "at >= :a AND at < :a + 2 * interval '1 hour' AND at - at + :days * span = '10:00' AND :days / 2 > 2"
+        self.assertEqual(self.fetch(several, {"a": noon, "days": "5.0"}), 2)
         create_table("visits", "start timestamptz, until timestamptz, due date")
         evening = datetime(2024, 7, 1, 22)
         for at in "?", ":at", "?":

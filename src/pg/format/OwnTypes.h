@@ -13,7 +13,8 @@ inline constexpr std::uint32_t LargeFloat = 1;  // a float8 that is no real and,
 
 // The same for a text that counts as what it reads as, a whole number or a date in the server's zone.
 std::uint32_t GetKindOfText(std::string_view text);
-inline constexpr std::uint32_t OfText = 1U << 31;  // beside that type. By itself the text is an item of an array
+inline constexpr std::uint32_t OfText = 1U << 31;         // beside that type. By itself another place of its name may tell it
+inline constexpr std::uint32_t AsElsewhere = OfText | 1;  // the marker of another place stands there, too
 
 constexpr std::uint32_t TypeOfKind(std::uint32_t kind) { return kind == LargeFloat ? std::uint32_t{oidFloat8} : kind & ~OfText; }
 

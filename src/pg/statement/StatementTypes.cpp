@@ -46,9 +46,6 @@ std::uint32_t GetKindInSum(const SqlPlace& place, const std::string* text) {
     return isDate || !text ? OfText | oidTimeStamp : 0;
 }
 
-// The kind of a text whose type another place of its name tells.
-constexpr std::uint32_t AsElsewhere = OfText | 1;
-
 // As a number, a date, an interval or an array does.
 bool BeginsLikeMeasure(std::string_view text) {
     const auto start = text.find_first_not_of(" +-.");
@@ -119,9 +116,7 @@ ParameterTypes StatementTypes::GetKinds(int item) const {
         const bool isStored = place.Kind == Column || (place.Kind == Cast && hasNoFraction);
         if (!isStored) kinds[i] = GetKind(value);
         const auto* text = value.Get<std::string>();
-        if (text && MayBeItem(i) && !ReadsAsArray(*text)) kinds[i] = OfText;  // None adds nothing to an array
-        if (kinds[i] == 0 && (text || value.IsNull())) kinds[i] = GetKindInSum(place, text);
-        if (kinds[i] == 0 && IsTypedElsewhere(i, text)) kinds[i] = AsElsewhere;
+        if (kinds[i] == 0 && (text || value.IsNull())) kinds[i] = GetTextKind(i, text);
     }
     return kinds;
 }
@@ -134,14 +129,21 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         const auto& place = sql_.Places[i];
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
         types[i] = ChooseType(place, kinds[i], type);
-        if (kinds[i] == OfText) types[i] = inferred.empty() ? 0 : ChooseItemType(i, inferred);
-        if (kinds[i] == AsElsewhere) types[i] = place.IsOpen ? std::uint32_t{oidText} : FindFraction(i, inferred);
+        if (kinds[i] == OfText && !inferred.empty())
+            types[i] = place.IsJoined ? ChooseItemType(i, inferred) : FindFraction(i, inferred);
         // In :v = '' OR a = :v::int a text may not be read as a number, and in price < :v OR :v = 0 as a whole one.
         const bool mayBeEarly = kinds[i] == 0 && place.IsRepeated;
         if (mayBeEarly && place.Kind == Cast) types[i] = oidText;
         if (mayBeEarly && place.IsBesideNumber) types[i] = oidNumeric;
+        if (kinds[i] == AsElsewhere) JoinTypes(types, i);
     }
     return types;
+}
+
+void StatementTypes::JoinTypes(ParameterTypes& types, std::size_t param) const {
+    auto& other = types[sql_.Places[param].Clearest];
+    if (other == oidText) other = 0;  // of a cast, which tells the type now
+    types[param] = oidText;           // it is gone from the text
 }
 
 ParameterTypes StatementTypes::Complete(ParameterTypes declared, const ParameterTypes& kinds,
@@ -154,34 +156,25 @@ ParameterTypes StatementTypes::Complete(ParameterTypes declared, const Parameter
     return declared;
 }
 
-// Where the server would refuse a text as it does a constant, the column beside another marker of its name tells what is meant.
-// Whole numbers are taken anywhere.
-bool StatementTypes::IsTypedElsewhere(std::size_t param, const std::string* text) const {
+// Of a text or None. Where the server would refuse it as it does a constant, the column beside another marker of its name tells
+// what is meant.
+std::uint32_t StatementTypes::GetTextKind(std::size_t param, const std::string* text) const {
     const auto& place = sql_.Places[param];
-    if (!place.IsRepeated || (text && TryParseDecimal<std::int32_t>(*text))) return false;
-    if (!place.IsOpen) return (place.Kind == Operand || place.Kind == Expression) && text && TryParseDouble(*text);
-    // A date elsewhere would cut the moment that is compared here.
-    if (place.IsLikeValue && text && text->find(':') != text->npos) return false;
-    const bool isMeant = text ? BeginsLikeMeasure(*text) : place.Kind != Alone || place.IsLikeValue;
-    return isMeant && place.Clearest != param;
-}
-
-// The text in which open markers are those of their clearest places. Nothing when there are none.
-std::string StatementTypes::JoinMarkers(const ParameterTypes& kinds) const {
-    std::string text;
-    std::size_t copied = 0;
-    for (const auto& marker : sql_.Markers) {
-        const std::size_t param = marker.Number - 1;
-        if (marker.Number == 0 || kinds[param] != AsElsewhere || !sql_.Places[param].IsOpen) continue;
-        text.append(sql_.Text, copied, marker.Start - copied).append("$" + std::to_string(sql_.Places[param].Clearest + 1));
-        copied = marker.End;
+    if (const auto kind = GetKindInSum(place, text)) return kind;
+    if (place.IsJoined) return text && MayBeItem(param) && !ReadsAsArray(*text) ? OfText : 0;  // None adds nothing to an array
+    if (!place.IsRepeated || (text && TryParseDecimal<std::int32_t>(*text))) return 0;         // which is taken anywhere
+    if (place.IsOpen) {
+        const bool isMeant = text ? BeginsLikeMeasure(*text) : place.Kind != Alone || place.IsLikeValue;
+        const bool isMoment = text && text->find(':') != text->npos;  // a date elsewhere would cut it
+        return isMeant && place.Clearest != param && !(place.IsLikeValue && isMoment) ? AsElsewhere : 0;
     }
-    return copied == 0 ? text : text.append(sql_.Text, copied);
+    const bool isPart = place.Kind == Operand || place.Kind == Expression;
+    return isPart && text && TryParseDouble(*text) ? OfText : 0;
 }
 
 // What 9.5 is in price < :v AND count * :v > 20, when an integer is inferred. 0 where the inferred type is right.
 std::uint32_t StatementTypes::FindFraction(std::size_t param, const ParameterTypes& inferred) const {
-    if (inferred.empty() || !IsIntegerType(inferred[param])) return 0;
+    if (!IsIntegerType(inferred[param])) return 0;
     for (std::size_t i = 0; i < inferred.size(); ++i) {
         const bool hasFractions = IsNumberType(inferred[i]) && inferred[i] != oidInt2 && inferred[i] != oidInt4;
         if (sql_.Bound[i] == sql_.Bound[param] && hasFractions) return inferred[i];
@@ -191,9 +184,8 @@ std::uint32_t StatementTypes::FindFraction(std::size_t param, const ParameterTyp
 
 // SET tags = tags || :tag WHERE NOT :tag = ANY(tags) is about one tag, though the server takes the first :tag for an array.
 bool StatementTypes::MayBeItem(std::size_t param) const {
-    if (sql_.Places[param].Kind != Operand || !sql_.Places[param].IsJoined) return false;
     for (std::size_t i = 0; i < sql_.Places.size(); ++i) {
-        if (!sql_.Places[i].IsJoined && sql_.Bound[i] == sql_.Bound[param]) return true;
+        if (!sql_.Places[i].IsJoined && sql_.Bound[i] == sql_.Bound[param]) return sql_.Places[param].Kind == Operand;
     }
     return false;
 }
@@ -251,7 +243,7 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
     KnownStatement unknown;
     unknown.Kinds = std::move(kinds);
     unknown.First.Declared = unknown.DeclaredTypes = unknown.ParamTypes = unknown.WireTypes = Choose(unknown.Kinds, {});
-    unknown.Text = JoinMarkers(unknown.Kinds);
+    unknown.Text = JoinMarkers(sql_, {}, unknown.Kinds);
     constexpr TParsedSQLType silent[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete};
     unknown.HasStyles = !sql_.IsShow && std::ranges::find(silent, sql_.Type) == std::end(silent);
     return unknown;
@@ -260,10 +252,7 @@ KnownStatement StatementTypes::GetUnknown(ParameterTypes kinds) const {
 // Whether the types of a new text depend on what the server infers.
 bool StatementTypes::MustBeAsked(const ParameterTypes& kinds) const {
     if (!sql_.IsQuery() || protocol_.TakesOnlyTexts || !FindInSums(sql_, kinds).empty()) return true;
-    for (std::size_t i = 0; i < kinds.size(); ++i) {
-        if (kinds[i] == OfText || (kinds[i] == AsElsewhere && !sql_.Places[i].IsOpen)) return true;
-    }
-    return false;
+    return std::ranges::count(kinds, OfText) > 0;
 }
 
 std::optional<ParameterTypes> StatementTypes::FindTypesAtOnce(const KnownStatement& known, int item, int end) const {

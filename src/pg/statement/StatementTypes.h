@@ -42,6 +42,7 @@ public:
     // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
+    void JoinTypes(ParameterTypes& types, std::size_t param) const;  // of one that is AsElsewhere
     // The declared ones, and those that are chosen now where none was.
     ParameterTypes Complete(ParameterTypes declared, const ParameterTypes& kinds, const ParameterTypes& inferred) const;
 
@@ -61,8 +62,7 @@ public:
 
 private:
     bool MayBeItem(std::size_t param) const;
-    bool IsTypedElsewhere(std::size_t param, const std::string* text) const;
-    std::string JoinMarkers(const ParameterTypes& kinds) const;
+    std::uint32_t GetTextKind(std::size_t param, const std::string* text) const;
     std::uint32_t FindFraction(std::size_t param, const ParameterTypes& inferred) const;
     std::uint32_t ChooseItemType(std::size_t param, const ParameterTypes& inferred) const;
     bool MustBeAsked(const ParameterTypes& kinds) const;

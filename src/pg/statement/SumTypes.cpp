@@ -105,6 +105,17 @@ std::uint32_t ChooseType(const SqlPlace& place, std::uint32_t kind, std::uint32_
 
 }  // namespace
 
+std::string JoinMarkers(const ParsedSql& sql, const std::string& text, const ParameterTypes& kinds) {
+    if (std::ranges::count(kinds, AsElsewhere) == 0) return text;
+    const PlainStatement statement(text.empty() ? sql.Text : text, sql.HasEscapes);
+    std::vector<std::string> markers;
+    for (std::size_t i = 0; i < std::max(statement.ParamCount, kinds.size()); ++i) {
+        const bool isElsewhere = i < kinds.size() && kinds[i] == AsElsewhere;
+        markers.push_back('$' + std::to_string((isElsewhere ? sql.Places[i].Clearest : i) + 1));
+    }
+    return statement.WithValues(markers);
+}
+
 std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused,
                                  const ParameterTypes& inferred) {
     std::set<std::size_t> params;
@@ -149,13 +160,13 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
     std::map<std::size_t, std::size_t> others;
     const auto ask = [&](const ParameterTypes& sure, const std::set<std::size_t>& sums) {
         others.clear();
-        const auto text = ReplacePeriods(ReplaceSums(sql, sums, others), sql.HasEscapes, asked);
+        const auto periods = ReplacePeriods(ReplaceSums(sql, sums, others), sql.HasEscapes, asked);
+        const auto text = JoinMarkers(sql, periods, kinds);
         declared.assign(types.size(), oidText);  // what is gone takes any type
         for (const auto& marker : PlainStatement(text, sql.HasEscapes).Markers) {
             const auto param = marker.Number - 1;
             if (param >= types.size()) continue;
-            const bool isBack = sure[param] == oidText && (kinds[param] & OfText) != 0;  // was gone from the text to run
-            declared[param] = asked.contains(param) || isBack ? 0 : sure[param];
+            declared[param] = asked.contains(param) ? 0 : sure[param];
         }
         return describer.TryDescribing({text, declared});
     };
@@ -193,10 +204,9 @@ std::optional<StatementDescription> DeclareInSums(TextDescriber& describer, Know
         if (hasDays && inferred[param] == oidTimeStampTZ) local.insert(param);
         if (type != 0) types[param] = type;
     }
-    const bool wasLocal = !known.Zone.empty();
     known.Zone = local.empty() ? "" : zone;
-    if (wasLocal || !local.empty())
-        known.Text = local.empty() || isSameZone ? "" : ReplaceSums(sql, local, others, describer.GetServerZone(zone));
+    const bool isOther = !local.empty() && !isSameZone;
+    known.Text = JoinMarkers(sql, isOther ? ReplaceSums(sql, local, others, describer.GetServerZone(zone)) : "", kinds);
     for (const auto param : asked) {
         const auto type = types[param];
         const auto& place = sql.Places[param];

@@ -18,6 +18,10 @@ class TextDescriber;
 //
 // A text is a date in day < :a + 7, as it would be in day < :a. So it is in CASE WHEN day < :a THEN :a END, once it was refused.
 
+// The text to run for values of these kinds, in which the marker of another place stands for each that is AsElsewhere. text: the
+// one to change, if it is another than that of the statement. Nothing means that of the statement, too.
+std::string JoinMarkers(const ParsedSql& sql, const std::string& text, const ParameterTypes& kinds);
+
 // The values that this may concern, by their kinds. isRefused: the text was, so a text may be meant that is added to a column.
 // inferred: what the server takes the markers for, when that is known.
 std::set<std::size_t> FindInSums(const ParsedSql& sql, const ParameterTypes& kinds, bool isRefused = false,
