@@ -129,14 +129,14 @@ std::size_t TVkVioHandler::WriteNoWait(std::span<const std::byte> from) {
 
 bool TVkVioHandler::WaitForData(int milliseconds) {
     auto handle = Current();
-    return handle && (Buffered() > 0 || handle->WaitForData(milliseconds));
+    return handle && (HasBuffered() || handle->WaitForData(milliseconds));
 }
 
 void TVkVioHandler::SetIsSecure(bool secure) {
     if (secure) wantsTls_ = true;
     if (const auto handle = Current()) {
         try {
-            if (secure && Buffered() > 0) throw SocketException("Unexpected data before the start of the secure connection", 0);
+            if (secure && HasBuffered()) throw SocketException("Unexpected data before the start of the secure connection", 0);
             secure ? StartTls(*handle) : handle->SetIsSecure(false);
         } catch (...) {
             if (secure) Close();  // what comes next is not for everybody's eyes

@@ -20,7 +20,7 @@ void TVkVio::SetTimeout(int seconds) {
 
 void TVkVio::Reopen() {
     ClearError();
-    readPos_ = readEnd_ = 0;
+    buffered_ = {};
     closed_ = false;
 }
 
@@ -43,21 +43,11 @@ void TVkVio::Close() {
     }
 }
 
-std::size_t TVkVio::TakeBuffered(std::span<std::byte> to) {
-    std::size_t count = std::min(to.size(), Buffered());
-    std::copy_n(readBuffer_.get() + readPos_, count, to.data());
-    readPos_ += count;
-    if (readPos_ == readEnd_) readPos_ = readEnd_ = 0;
-    return count;
-}
-
 std::size_t TVkVio::Read(std::span<std::byte> to) {
-    std::size_t done = TakeBuffered(to);
+    std::size_t done = buffered_.Take(to);
     if (done < to.size() && to.size() - done < directReadSize) {
-        if (!readBuffer_) readBuffer_.reset(new std::byte[readBufferSize]);
-        readEnd_ = ReadNoWait({readBuffer_.get(), readBufferSize});
-        if (readEnd_ == 0) return done;
-        done += TakeBuffered(to.subspan(done));
+        if (buffered_.Receive(readBufferSize, [this](auto memory) { return ReadNoWait(memory); }) == 0) return done;
+        done += buffered_.Take(to.subspan(done));
     }
     while (done < to.size()) {
         std::size_t count = ReadNoWait(to.subspan(done));

@@ -8,7 +8,7 @@
 #include <span>
 #include <string>
 
-#include "runtime/Bytes.h"
+#include "net/ByteQueue.h"
 #include "runtime/HandlerCalls.h"
 #include "runtime/Sync.h"
 
@@ -94,11 +94,9 @@ protected:
     void SetError(std::string text, int code);
     [[noreturn]] void Fail(const std::string& text, int code);  // sets the last error and raises it
     bool Inherited() const { return forkMark_.Inherited(); }    // a forked child leaves the stream and its locks alone
-    std::size_t Buffered() const { return readEnd_ - readPos_; }
+    bool HasBuffered() const { return !buffered_.IsEmpty(); }
 
 private:
-    std::size_t TakeBuffered(std::span<std::byte> to);
-
     const ForkMark forkMark_;
     std::atomic<bool> closed_ = false;
     mutable std::mutex lock_;  // the members below, up to the read buffer
@@ -108,7 +106,5 @@ private:
     std::function<void(TVkVio&)> onClose_;
     const HandlerCalls calls_;
 
-    std::unique_ptr<std::byte[]> readBuffer_;  // made by the first small Read
-    std::size_t readPos_ = 0;
-    std::size_t readEnd_ = 0;
+    ByteQueue buffered_;  // by a small Read
 };

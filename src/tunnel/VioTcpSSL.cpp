@@ -59,23 +59,21 @@ public:
     // What has been decrypted, or 0 and why.
     std::pair<std::size_t, State> Read(std::span<std::byte> to) {
         std::lock_guard guard(lock_);
-        if (!ahead_.empty()) {
-            const std::size_t count = std::min(to.size(), ahead_.size());
-            std::copy_n(ahead_.begin(), count, to.begin());
-            ahead_.erase(ahead_.begin(), ahead_.begin() + static_cast<std::ptrdiff_t>(count));
-            return {count, State::Open};
-        }
+        if (const std::size_t count = ahead_.Take(to)) return {count, State::Open};
         return Decrypt(to);
     }
 
     // Whether a read would end at once.
     bool LookAhead() {
         std::lock_guard guard(lock_);
-        if (!ahead_.empty()) return true;
-        ahead_.resize(16 * 1024);  // a record
-        const auto [count, state] = Decrypt(ahead_);
-        ahead_.resize(count);
-        return count > 0 || state != State::Open;
+        constexpr std::size_t recordSize = 16 * 1024;
+        State state = State::Open;
+        const auto decrypt = [&](auto memory) {
+            const auto [count, now] = Decrypt(memory);
+            state = now;
+            return count;
+        };
+        return !ahead_.IsEmpty() || ahead_.Receive(recordSize, decrypt) > 0 || state != State::Open;
     }
 
     // What has been encrypted: everything, or 0 and why. An open session has a handshake to finish first.
@@ -151,7 +149,7 @@ private:
     std::mutex lock_;  // never held while waiting
     Handle context_, ssl_;
     void *input_ = nullptr, *output_ = nullptr;
-    Bytes ahead_;  // decrypted while somebody asked whether there is data
+    ByteQueue ahead_;  // decrypted while somebody asked whether there is data
     std::atomic<bool> isBroken_ = false;
 };
 
@@ -181,7 +179,7 @@ void TVkVioTcpSSL::InternalClose() {
 void TVkVioTcpSSL::SetIsSecure(bool secure) {
     VK_ASSERT(secure && GetConnected() && !GetIsSecure(), "TLS starts once, on an open connection", "VioTcpSSL");
     try {
-        if (Buffered() > 0) throw SocketException("Unexpected data before the start of the secure connection", 0);
+        if (HasBuffered()) throw SocketException("Unexpected data before the start of the secure connection", 0);
         const auto session = std::make_shared<Session>(settings_, Host());
         Handshake(*session);
         std::lock_guard guard(sessionLock_);
@@ -297,7 +295,7 @@ bool TVkVioTcpSSL::WaitForData(int milliseconds) {
     const Deadline deadline(milliseconds);
     std::lock_guard reading(receiveLock_);
     // A record may hold nothing for the reader, such as a new session ticket.
-    while (Buffered() == 0 && !session->LookAhead()) {
+    while (!HasBuffered() && !session->LookAhead()) {
         if (!TVkVioTcp::WaitForData(deadline.Left())) return false;
         if (!Receive(*session)) return true;
     }

@@ -411,9 +411,7 @@ bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader
         connection = connection_;
     }
     try {
-        std::array<std::byte, 65536> piece;
-        const std::size_t count = from.ReadNoWait(piece);
-        if (count == 0) {
+        if (reader.Received.Receive(65536, [&](auto memory) { return from.ReadNoWait(memory); }) == 0) {
             Lock lock(mutex_);
             const bool isUnexpected = state_ == sOpen;
             lock.unlock();
@@ -421,7 +419,6 @@ bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader
             Disconnect(connection);
             return false;
         }
-        reader.Append(std::span(piece).first(count));
         while (auto frame = reader.Next()) {
             Process(connection, std::move(*frame));
             const Lock lock(mutex_);
