@@ -19,7 +19,7 @@ TVkVioHandler::TVkVioHandler(TransportPlan plan, TVkIOHandler handler)
 }
 
 TVkVioHandler::~TVkVioHandler() {
-    TVkVioHandler::Close();
+    Close();
     WaitForOnClose();
 }
 
@@ -47,13 +47,7 @@ bool TVkVioHandler::GetConnected() const { return Current() != nullptr; }
 
 void TVkVioHandler::Connect() {
     InternalClose();
-    std::stop_token stop;
-    {
-        std::lock_guard guard(handleLock_);
-        Reopen();
-        abort_ = std::stop_source();
-        stop = abort_.get_token();
-    }
+    const std::stop_token stop = Reopen();
     std::shared_ptr<TVkIOHandle> handle;
     try {
         handle = handler_(plan_, stop);
@@ -69,18 +63,6 @@ void TVkVioHandler::Connect() {
     std::lock_guard guard(handleLock_);
     if (stop.stop_requested()) throw SocketException("Socket was aborted", ECANCELED);
     handle_ = std::move(handle);
-}
-
-void TVkVioHandler::Close() {
-    if (!Inherited()) {
-        std::stop_source abort;
-        {
-            std::lock_guard guard(handleLock_);
-            abort = abort_;
-        }
-        abort.request_stop();
-    }
-    TVkVio::Close();
 }
 
 void TVkVioHandler::Shutdown() {

@@ -40,7 +40,6 @@ public:
     void SetSendTimeout(int seconds) override;  // of the open connection
     bool GetConnected() const override;
     void Connect() override;
-    void Close() override;  // also ends a Connect that another thread is in
     void Shutdown() override;
 
     std::size_t ReadNoWait(std::span<std::byte> to) override;
@@ -66,5 +65,4 @@ private:
     std::shared_ptr<TVkIOHandle> handle_;  // shared with a reader that another thread closes under it
     std::atomic<int> timeout_;             // of the next handle
     std::atomic<bool> wantsTls_ = false;   // the next handle, too
-    std::stop_source abort_;               // of the Connect under way
 };

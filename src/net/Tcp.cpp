@@ -59,23 +59,8 @@ TVkVioTcp::TVkVioTcp(std::shared_ptr<Socket> accepted, const SocketAddress& peer
 }
 
 TVkVioTcp::~TVkVioTcp() {
-    TVkVioTcp::Close();
+    Close();
     WaitForOnClose();
-}
-
-void TVkVioTcp::Close() {
-    if (!Inherited()) {
-        std::lock_guard guard(abortLock_);
-        abort_.request_stop();
-    }
-    TVkVio::Close();
-}
-
-std::stop_token TVkVioTcp::Begin() {
-    std::lock_guard guard(abortLock_);
-    Reopen();
-    abort_ = std::stop_source();
-    return abort_.get_token();
 }
 
 // Without a host name there is none.
@@ -131,7 +116,7 @@ void TVkVioTcp::ReachGateway(const ProxyAddress& to, std::stop_token stop) {
 }
 
 void TVkVioTcp::Connect() {
-    std::stop_token stop = Begin();
+    const std::stop_token stop = Reopen();
     const TimeLimit limit(AfterSeconds(GetConnectionTimeout()));  // for all of it, however slowly a proxy answers
     try {
         const TProxyOptions proxy = FindProxy();
@@ -178,7 +163,7 @@ void TVkVioTcp::Bind() {
     if (GetConnected()) throw SocketException("Socket error", 0);
     const TimeLimit limit(AfterSeconds(GetConnectionTimeout()));
     if (bindAddress_.empty()) bindAddress_ = ipVersion_ == TIPVersion::ivIPv4 ? "0.0.0.0" : "::";
-    std::stop_token stop = Begin();
+    const std::stop_token stop = Reopen();
     try {
         SocketAddress address = Resolve({bindAddress_, bindPort_}, ipVersion_, stop);
         Adopt(MakeBoundSocket(address));

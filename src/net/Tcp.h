@@ -21,7 +21,6 @@ public:
     void SetIsGateway(bool isGateway) { isGateway_ = isGateway; }
 
     void Connect() override;
-    void Close() override;  // also ends a Connect that another thread is in
 
     void Listen(int backlog);
     std::unique_ptr<TVkVioTcp> Accept();  // waits for the next connection; Close wakes it
@@ -41,7 +40,6 @@ public:
 private:
     TVkVioTcp(std::shared_ptr<Socket> accepted, const SocketAddress& peer, TIPVersion version);
 
-    std::stop_token Begin();
     void Reach(const ProxyAddress& to, TIPVersion version, std::stop_token stop);
     void ReachGateway(const ProxyAddress& to, std::stop_token stop);
     std::shared_ptr<Socket> MakeSocket(int family) const;
@@ -61,6 +59,4 @@ private:
     bool systemProxyFound_ = false;
     bool isGateway_ = false;
     std::optional<SocketAddress> remote_;
-    std::mutex abortLock_;
-    std::stop_source abort_;  // of the present connect
 };

@@ -18,13 +18,22 @@ void TVkVio::SetTimeout(int seconds) {
     SetConnectionTimeout(seconds);
 }
 
-void TVkVio::Reopen() {
+std::stop_token TVkVio::Reopen() {
     ClearError();
     buffered_ = {};
+    std::lock_guard guard(lock_);
     closed_ = false;
+    connecting_ = std::stop_source();
+    return connecting_.get_token();
 }
 
 void TVkVio::Close() {
+    if (!Inherited()) {
+        std::unique_lock guard(lock_);
+        std::stop_source connecting = connecting_;
+        guard.unlock();
+        connecting.request_stop();
+    }
     if (closed_.exchange(true)) return;
     try {
         Shutdown();

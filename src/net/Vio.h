@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <stop_token>
 #include <string>
 
 #include "net/ByteQueue.h"
@@ -39,7 +40,7 @@ public:
     virtual bool GetConnected() const { return !closed_; }
     virtual void Connect() = 0;  // raises SocketException; the last error stays readable
     virtual void Shutdown() {}   // ends the stream in both directions; a blocked reader returns
-    virtual void Close();        // any number of times; never raises
+    void Close();                // any number of times; never raises; ends a Connect that another thread is in, too
 
     // What has arrived, straight from the transport: waits for the first byte, up to the receive time-out, and for no other.
     // 0 is the end of the stream when LastErrorCode() is 0, else a failure; IsTimeout() tells a time-out.
@@ -89,7 +90,8 @@ protected:
 
     void WaitForOnClose() { calls_.End(); }  // unless it is OnClose that destroys the stream
 
-    void Reopen();  // for Connect: the stream is open again and nothing is buffered
+    // For Connect: the stream is open again and nothing is buffered. A stop is asked for when somebody closes it.
+    std::stop_token Reopen();
     void ClearError();
     void SetError(std::string text, int code);
     [[noreturn]] void Fail(const std::string& text, int code);  // sets the last error and raises it
@@ -104,6 +106,7 @@ private:
     std::atomic<int> lastErrorCode_ = 0;
     std::atomic<bool> hasError_ = false;  // also set for errors without a code
     std::function<void(TVkVio&)> onClose_;
+    std::stop_source connecting_{std::nostopstate};
     const HandlerCalls calls_;
 
     ByteQueue buffered_;  // by a small Read

@@ -159,7 +159,7 @@ TVkVioTcpSSL::TVkVioTcpSSL(std::string host, int port, Settings settings, TIPVer
 }
 
 TVkVioTcpSSL::~TVkVioTcpSSL() {
-    TVkVioTcpSSL::Close();
+    Close();
     WaitForOnClose();
 }
 
