@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
 
 // Who asks for encryption gets it or an error.
@@ -70,13 +71,10 @@ void TVkVioHandler::Shutdown() {
 }
 
 void TVkVioHandler::InternalClose() {
-    std::shared_ptr<TVkIOHandle> closed;  // disconnects outside the lock
-    if (Inherited()) {
-        closed = std::move(handle_);
-    } else {
-        std::lock_guard guard(handleLock_);
-        closed = std::move(handle_);
-    }
+    std::unique_lock guard(handleLock_, std::defer_lock);
+    if (!Inherited()) guard.lock();
+    const auto closed = std::move(handle_);  // disconnects outside the lock
+    if (guard) guard.unlock();
 }
 
 // A handler raises; a stream answers 0 and keeps the reason.
@@ -115,37 +113,17 @@ bool TVkVioHandler::WaitForData(int milliseconds) {
 }
 
 void TVkVioHandler::SetIsSecure(bool secure) {
-    if (secure) wantsTls_ = true;
-    if (const auto handle = Current()) {
-        try {
-            if (secure && HasBuffered()) throw SocketException("Unexpected data before the start of the secure connection", 0);
-            secure ? StartTls(*handle) : handle->SetIsSecure(false);
-        } catch (...) {
-            if (secure) Close();  // what comes next is not for everybody's eyes
-            throw;
-        }
+    const auto handle = Current();
+    if (!secure) {
+        if (handle) handle->SetIsSecure(false);
+        wantsTls_ = false;
+        return;
     }
-    wantsTls_ = secure;
-}
-
-bool TVkVioHandler::GetIsSecure() const {
-    auto handle = Current();
-    return handle && handle->GetIsSecure();
-}
-
-Bytes TVkVioHandler::EndpointBinding() const {
-    auto handle = Current();
-    return handle ? handle->EndpointBinding() : Bytes();
-}
-
-std::shared_ptr<const TQsSSLSessionInfo> TVkVioHandler::GetSessionInfo() const {
-    auto handle = Current();
-    return handle ? handle->GetSessionInfo() : nullptr;
-}
-
-std::shared_ptr<Socket> TVkVioHandler::GetSocket() const {
-    auto handle = Current();
-    return handle ? handle->GetSocket() : nullptr;
+    wantsTls_ = true;
+    if (!handle) return;
+    const OnFailure closing([this] { Close(); });  // what comes next is not for everybody's eyes
+    if (HasBuffered()) throw SocketException("Unexpected data before the start of the secure connection", 0);
+    StartTls(*handle);
 }
 
 void TVkVioHandler::Renegotiate() {

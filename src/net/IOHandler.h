@@ -48,15 +48,19 @@ public:
 
     // Raises also when bytes have been read ahead that nothing protected.
     void SetIsSecure(bool secure) override;
-    bool GetIsSecure() const override;
-    Bytes EndpointBinding() const override;
-    std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const override;
-    std::shared_ptr<Socket> GetSocket() const override;
+    bool GetIsSecure() const override { return Ask(&TVkIOHandle::GetIsSecure); }
+    Bytes EndpointBinding() const override { return Ask(&TVkIOHandle::EndpointBinding); }
+    std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const override { return Ask(&TVkIOHandle::GetSessionInfo); }
+    std::shared_ptr<Socket> GetSocket() const override { return Ask(&TVkIOHandle::GetSocket); }
     void Renegotiate();
 
 private:
     void InternalClose() override;
     std::shared_ptr<TVkIOHandle> Current() const;
+    template <class Answer> Answer Ask(Answer (TVkIOHandle::*question)() const) const {
+        const auto handle = Current();
+        return handle ? (handle.get()->*question)() : Answer();
+    }
     template <class Action> std::size_t Guarded(Action action);
 
     const TransportPlan plan_;

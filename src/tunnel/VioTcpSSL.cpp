@@ -9,6 +9,7 @@
 #include "net/Socket.h"
 #include "pki/Certificate.h"
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 #include "tunnel/OpenSSL.h"
 
 namespace {
@@ -178,16 +179,12 @@ void TVkVioTcpSSL::InternalClose() {
 
 void TVkVioTcpSSL::SetIsSecure(bool secure) {
     VK_ASSERT(secure && GetConnected() && !GetIsSecure(), "TLS starts once, on an open connection", "VioTcpSSL");
-    try {
-        if (HasBuffered()) throw SocketException("Unexpected data before the start of the secure connection", 0);
-        const auto session = std::make_shared<Session>(settings_, Host());
-        Handshake(*session);
-        std::lock_guard guard(sessionLock_);
-        session_ = session;
-    } catch (...) {
-        Close();  // what comes next is not for everybody's eyes
-        throw;
-    }
+    const OnFailure closing([this] { Close(); });  // what comes next is not for everybody's eyes
+    if (HasBuffered()) throw SocketException("Unexpected data before the start of the secure connection", 0);
+    const auto session = std::make_shared<Session>(settings_, Host());
+    Handshake(*session);
+    std::lock_guard guard(sessionLock_);
+    session_ = session;
 }
 
 void TVkVioTcpSSL::Handshake(Session& session) {
