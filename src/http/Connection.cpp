@@ -48,16 +48,8 @@ void TQsSecureConnection::SetOnClose(std::function<void()> handler) {
 }
 
 void TQsSecureConnection::SetOnAsyncReceive(std::function<bool()> arrived) {
-    if (receiver_) {
-        receiver_->RequestStop();
-        Shutdown();
-        receiver_.reset();
-    }
-    if (!arrived) return;
-    receiver_.emplace([this, arrived = std::move(arrived)](std::stop_token stop) {
-        while (!stop.stop_requested() && WaitForData(-1) && arrived()) {
-        }
-    });
+    receiver_.reset();
+    if (arrived) receiver_.emplace(*this, std::move(arrived));
 }
 
 bool TQsSecureConnection::CheckIsValid() { return GetConnected() && !WaitForData(0); }

@@ -6,9 +6,9 @@
 #include <stop_token>
 
 #include "http/WebHandler.h"
+#include "net/AsyncReceiver.h"
 #include "net/IdlePool.h"
 #include "net/Transport.h"
-#include "net/Vio.h"
 
 // One connection of an HTTP client, to a server or to its proxy. After an upgrade it is the byte stream of another protocol:
 // one thread reads, one writes, and Close and Shutdown may come from any thread.
@@ -52,7 +52,7 @@ private:
     const std::chrono::steady_clock::time_point connectTime_ = std::chrono::steady_clock::now();
     const bool systemProxyUsed_;
     const std::unique_ptr<TVkVio> vio_;
-    std::optional<WorkerThread> receiver_;
+    std::optional<ReceiverOf<TQsSecureConnection>> receiver_;
 };
 
 // What connections must have in common to serve each other's requests.
