@@ -33,15 +33,6 @@ bool IsProxyHeader(std::string_view name) { return HasPrefix(name, "Proxy-"); }
 
 std::string NameOf(TQsRequestMethod method) { return methodNames.at(static_cast<std::size_t>(method)); }
 
-void Notify(const std::function<void()>& event) {
-    if (event) event();
-}
-
-// The event is a copy: it may replace all options, itself included.
-void Ask(std::function<void(HttpRequestOptions&)> event, HttpRequestOptions& options) {
-    if (event) event(options);
-}
-
 std::string ReadErrorPage(TVkHttpWebResponse& response) {
     std::string page(maxErrorPageSize, '\0');
     std::size_t size = 0;
@@ -171,10 +162,10 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse(std::stop_tok
     const std::stop_callback abort(stop, [this] { Abort(); });
     try {
         auto response = Run();
-        Notify(options_.OnConnected);
+        options_.OnConnected();
         return response;
     } catch (...) {
-        Notify(options_.OnConnected);
+        options_.OnConnected();
         CheckCanceled();  // whatever that has led to
         throw;
     }
@@ -201,7 +192,7 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
     origin_.clear();
     TakeAddress();
     for (;;) {
-        Ask(options_.BeforeSendRequest, options_);
+        options_.BeforeSendRequest(options_);
         if (options_.RequestUri != address_) TakeAddress();
         CheckOptions();
         try {
@@ -311,11 +302,11 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
         failure = std::current_exception();
         exchange->IsCutShort = true;
     }
-    Notify(options_.AfterSendRequest);
-    Notify(options_.OnConnected);
+    options_.AfterSendRequest();
+    options_.OnConnected();
     auto response = std::make_unique<TVkHttpWebResponse>(std::move(exchange), options_.Method);
     if (failure && response->RawStatusCode < 300) std::rethrow_exception(failure);
-    Notify(options_.AfterRetrieveHeaders);
+    options_.AfterRetrieveHeaders();
     return response;
 }
 
@@ -504,7 +495,7 @@ bool TVkHttpWebRequest::Authenticate(const TVkHttpWebResponse& response) {
     if (!options_.OnAuthenticationNeeded || !IsAtOwnHost()) return false;
     challenge_.clear();
     logins_.erase(origin_);
-    Ask(options_.OnAuthenticationNeeded, options_);
+    options_.OnAuthenticationNeeded(options_);
     return true;
 }
 

@@ -59,13 +59,13 @@ struct HttpRequestOptions {
     std::size_t SendBlockSize = 16384;                  // of the body; 0: no limit
 
     // Sees each attempt, with the address and the method that redirections have led to, and may change it.
-    std::function<void(HttpRequestOptions& options)> BeforeSendRequest;
+    EventHandler<void(HttpRequestOptions& options)> BeforeSendRequest;
     std::function<bool(std::int64_t sent)> BeforeSendData;  // false ends the request
-    std::function<void()> AfterSendRequest;
-    std::function<void()> OnConnected;  // the request has been sent; once more at the end, also after a failure
-    std::function<void()> AfterRetrieveHeaders;
+    EventHandler<void()> AfterSendRequest;
+    EventHandler<void()> OnConnected;  // the request has been sent; once more at the end, also after a failure
+    EventHandler<void()> AfterRetrieveHeaders;
     // The server wants other credentials: changes them, or raises.
-    std::function<void(HttpRequestOptions& options)> OnAuthenticationNeeded;
+    EventHandler<void(HttpRequestOptions& options)> OnAuthenticationNeeded;
 };
 
 // An HTTP/1.1 client.
