@@ -9,6 +9,7 @@
 
 #include "net/Proxy.h"
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 #include "runtime/SecretText.h"
 #include "runtime/TimeLimit.h"
 
@@ -105,11 +106,10 @@ void TVkVioTcp::ReachGateway(const ProxyAddress& to, std::stop_token stop) {
         Reach(to, ipVersion_, stop);
     } catch (const SocketException& failure) {
         if (stop.stop_requested() || Deadline(-1).Left() == 0) throw;
-        const bool isUnknown = failure.ErrorCode == 0;
         try {
             return Reach(to, ipVersion_ == TIPVersion::ivIPv4 ? TIPVersion::ivIPv6 : TIPVersion::ivIPv4, stop);
         } catch (const SocketException&) {
-            if (isUnknown) throw;
+            if (failure.ErrorCode == 0) throw;  // the host was unknown
         }
         throw;
     }
@@ -119,17 +119,14 @@ void TVkVioTcp::Connect() {
     const std::stop_token stop = Reopen();
     const TimeLimit limit(AfterSeconds(GetConnectionTimeout()));  // for all of it, however slowly a proxy answers
     try {
+        const OnFailure closing([this] { InternalClose(); });
         const TProxyOptions proxy = FindProxy();
         const bool hasProxy = !proxy.Hostname.empty();
         const ProxyAddress to = hasProxy ? ProxyAddress{proxy.Hostname, proxy.Port} : ProxyAddress{host_, port_};
         isGateway_ || hasProxy ? ReachGateway(to, stop) : Reach(to, ipVersion_, stop);
         if (hasProxy) PassProxy(proxy, stop);
     } catch (const SocketException& failure) {
-        InternalClose();
         SetError(failure.what(), failure.ErrorCode);
-        throw;
-    } catch (...) {
-        InternalClose();
         throw;
     }
 }

@@ -60,18 +60,11 @@ std::shared_ptr<Socket> TVkVioSocket::Required() const {
 }
 
 void TVkVioSocket::Adopt(std::shared_ptr<Socket> socket) {
-    std::lock_guard guard(socketLock_);
+    std::unique_lock guard(socketLock_, std::defer_lock);
+    if (!Inherited()) guard.lock();
     socket_ = std::move(socket);
     early_ = {};
     answered_ = 0;
-}
-
-void TVkVioSocket::InternalClose() {
-    if (Inherited()) {
-        socket_.reset();
-    } else {
-        Adopt(nullptr);
-    }
 }
 
 void TVkVioSocket::Shutdown(int mode) {

@@ -33,7 +33,7 @@ public:
 protected:
     std::shared_ptr<Socket> Required() const;  // or raises "Socket not connected"
     void Adopt(std::shared_ptr<Socket> socket);
-    void InternalClose() override;
+    void InternalClose() override { Adopt(nullptr); }
 
 private:
     class Reading;
