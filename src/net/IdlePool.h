@@ -222,7 +222,6 @@ private:
         if (entry.Connection && !forkMark_.Inherited() && IsYoung(entry) && IsWanted(entry)) {
             try {
                 key_->Reset(*entry.Connection);
-                entry.Since.Round = GetRound();
                 if (Keep(entry)) return true;
             } catch (const std::exception&) {
                 // The next user gets another one.
@@ -236,14 +235,11 @@ private:
         return !isRetired_ && entry.Since.Version >= firstGoodVersion_ && static_cast<int>(idle_.size()) < key_->MaxPoolSize;
     }
 
-    bool IsWanted(const Entry& entry) const {
+    // Whether a connection that comes back now may stay.
+    bool IsWanted(Entry& entry) const {
         std::lock_guard lock(mutex_);
+        entry.Since.Round = now_.Round;
         return CanKeep(entry);
-    }
-
-    unsigned GetRound() const {
-        std::lock_guard lock(mutex_);
-        return now_.Round;
     }
 
     bool Keep(Entry& entry) {
