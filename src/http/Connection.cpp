@@ -5,12 +5,9 @@
 #include "runtime/Text.h"
 
 static std::unique_ptr<TVkVio> Open(const TransportPlan& plan, bool isSecure, const std::stop_token& stop) {
-    try {
-        return plan.Open(isSecure, stop);
-    } catch (const SocketException&) {
-        if (stop.stop_requested()) throw OperationCanceledException("Operation canceled");
-        throw;
-    }
+    std::unique_ptr<TVkVio> vio;
+    RunUntilStopped(stop, [&] { vio = plan.Open(isSecure, stop); }, [] {});
+    return vio;
 }
 
 TQsSecureConnection::TQsSecureConnection(const TransportPlan& plan, bool isSecure, std::stop_token stop)

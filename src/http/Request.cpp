@@ -65,16 +65,6 @@ private:
     SecretText text_;
 };
 
-void TVkHttpWebRequest::Abort() {
-    abort_.request_stop();
-    std::shared_ptr<HttpExchange> exchange;
-    {
-        std::lock_guard guard(lock_);
-        exchange = exchange_.lock();
-    }
-    if (exchange) exchange->Abort();
-}
-
 void TVkHttpWebRequest::CheckCanceled() const {
     if (abort_.stop_requested()) throw OperationCanceledException("Operation canceled");
 }
@@ -271,10 +261,8 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
     if (!isReused_) connection = std::make_shared<TQsSecureConnection>(way.Plan, way.IsSecure, abort_.get_token());
     connection->SetTimeout(options_.ReadWriteTimeout);
     options_.Proxy.SystemProxyUsed = connection->GetSystemProxyUsed();
-    {
-        std::lock_guard guard(lock_);
-        exchange_ = exchange;
-    }
+    exchange->AbortOn(abort_.get_token());
+    exchange_ = exchange;
     CheckCanceled();
     return exchange;
 }

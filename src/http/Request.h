@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <stop_token>
 
 #include "http/Response.h"
@@ -84,7 +83,7 @@ public:
     // server, SocketException for those of the way to it. The response must be gone before the next call.
     std::unique_ptr<TVkHttpWebResponse> GetResponse(std::stop_token stop = {});  // which does the same as Abort
     // From any thread: ends GetResponse, and the reading of its response, for good.
-    void Abort();
+    void Abort() { abort_.request_stop(); }
 
 private:
     class HeadWriter;
@@ -123,7 +122,6 @@ private:
 
     HttpRequestOptions options_;
     std::stop_source abort_;
-    std::mutex lock_;
     std::weak_ptr<HttpExchange> exchange_;  // under way, or read by the user
 
     // The present attempt.
