@@ -6,7 +6,8 @@
 
 static std::unique_ptr<TVkVio> Open(const TransportPlan& plan, bool isSecure, const std::stop_token& stop) {
     std::unique_ptr<TVkVio> vio;
-    RunUntilStopped(stop, [&] { vio = plan.Open(isSecure, stop); }, [] {});
+    const auto open = [&] { vio = plan.Open(isSecure, stop); };
+    RunUntilStopped(stop, open, [] {});
     return vio;
 }
 

@@ -21,7 +21,9 @@ struct HttpExchange {
         if (IsReusable && !IsCutShort) Lease.GiveBack();
     }
 
-    void AbortOn(std::stop_token stop) { onStop_.emplace(std::move(stop), [this] { Abort(); }); }
+    void AbortOn(std::stop_token stop) {
+        onStop_.emplace(std::move(stop), [this] { Abort(); });
+    }
     // From any thread.
     void Abort() {
         std::lock_guard guard(lock_);

@@ -21,9 +21,7 @@ constexpr SchemePort schemePorts[]{{"http", 80},  {"https", 443}, {"ws", 80},   
                                    {"smtp", 25},  {"whois", 43},  {"whois++", 63}, {"gopher", 70}, {"pop3", 110},  {"nntp", 119},
                                    {"news", 119}, {"imap2", 143}, {"irc", 194},    {"wais", 210},  {"imap3", 220}, {"ldap", 389}};
 
-bool IsSchemeCharacter(char c) {
-    return IsDigit(c) || (LowerAscii(c) >= 'a' && LowerAscii(c) <= 'z') || c == '+' || c == '-' || c == '.';
-}
+bool IsSchemeCharacter(char c) { return IsDigit(c) || IsLetter(c) || c == '+' || c == '-' || c == '.'; }
 
 // What stands before ":/"; a port follows its colon directly.
 std::string_view SchemeOf(std::string_view url) {
@@ -119,8 +117,7 @@ bool TQsHttpParser::ContainsToken(std::string_view token, std::string_view list)
 std::string TQsHttpParser::ReplaceToken(std::string_view list, std::string_view token, std::string_view newValue) {
     std::string replaced;
     const auto add = [&](std::string_view piece) {
-        if (!replaced.empty() && !piece.empty()) replaced += ", ";
-        replaced += piece;
+        if (!piece.empty()) AddToList(replaced, piece);
     };
     bool found = false;
     while (!list.empty()) {
@@ -222,8 +219,7 @@ std::string TQsHttpParser::UrlEncode(std::string_view text, const Encoding* enco
 std::string TQsHttpParser::EncodeFormData(const NameValues& fields, const Encoding* encoding) {
     std::string form;
     for (const auto& [name, value] : fields) {
-        if (!form.empty()) form += '&';
-        form += UrlEncode(name, encoding) + "=" + UrlEncode(value, encoding);
+        AddToList(form, UrlEncode(name, encoding) + "=" + UrlEncode(value, encoding), "&");
     }
     return form;
 }

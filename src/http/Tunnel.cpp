@@ -67,7 +67,6 @@ class TunnelScript {
 public:
     explicit TunnelScript(const TransportPlan& plan) {
         const THttpOptions& http = plan.HttpOptions;
-        const TProxyOptions& proxy = plan.ProxyOptions;
         url_ = Trim(http.Url);
         if (!url_.ends_with('/') && !url_.ends_with(".php")) url_ += '/';
         const HttpUrl url = TQsHttpParser::ParseURL(url_);
@@ -80,11 +79,7 @@ public:
                                     .UserName = http.Username,
                                     .Password = http.Password,
                                     .Token = http.Token},
-                    .Proxy = {.Address = proxy.Hostname,
-                              .Port = proxy.Port,
-                              .SocksVersion = proxy.SocksVersion,
-                              .Credentials = {.UserName = proxy.Username, .Password = proxy.Password},
-                              .UseSystemSettings = proxy.UseSystemSettings},
+                    .Proxy = ToWebProxy(plan.ProxyOptions),
                     .IPVersion = plan.IPVersion,
                     .SSLOptions = {.IgnoreServerCertificateValidity = http.TrustServerCertificate,
                                    .IgnoreServerCertificateConstraints = http.TrustServerCertificate,
@@ -169,7 +164,7 @@ public:
     std::size_t Read(std::span<std::byte> to, const Deadline& deadline) {
         std::unique_lock lock(mutex_);
         if (!Await(lock, readers_, deadline, [this] { return HasData() || IsOver(); })) {
-            throw SocketException(DescribeSocketError("Error on data reading from the connection", EAGAIN), EAGAIN);
+            RaiseSocketError("Error on data reading from the connection", EAGAIN);
         }
         if (!HasData()) {
             if (failure_) std::rethrow_exception(failure_);
