@@ -52,12 +52,6 @@ void TQsSecureConnection::SetOnAsyncReceive(std::function<bool()> arrived) {
 
 bool TQsSecureConnection::CheckIsValid() { return GetConnected() && !WaitForData(0); }
 
-std::size_t TQsSecureConnection::InternalWrite(std::span<const std::byte> from) {
-    const std::size_t count = vio_->Write(from);
-    if (count != from.size()) RaiseConnectionClosed();
-    return count;
-}
-
 std::size_t TQsSecureConnection::InternalReadNoWait(std::span<std::byte> to) {
     const std::size_t count = vio_->ReadNoWait(to);
     if (count == 0 && !vio_->LastError().empty()) RaiseConnectionClosed();

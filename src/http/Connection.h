@@ -45,7 +45,7 @@ public:
     std::chrono::steady_clock::time_point LastUse;
 
 private:
-    std::size_t InternalWrite(std::span<const std::byte> from) override;
+    std::size_t InternalWrite(std::span<const std::byte> from) override { return vio_->Write(from); }
     std::size_t InternalReadNoWait(std::span<std::byte> to) override;
     [[noreturn]] void RaiseConnectionClosed() override;
 
