@@ -67,7 +67,7 @@ TVkVioTcp::~TVkVioTcp() {
 // Without a host name there is none.
 TProxyOptions TVkVioTcp::FindProxy() {
     TProxyOptions proxy = proxy_.For(host_);
-    systemProxyFound_ = proxy.SystemProxyFound;
+    proxy_.SystemProxyFound = proxy.SystemProxyFound;
     // An HTTP client that speaks to its proxy itself has made the proxy our target.
     if (proxy.IsWebProxy && proxy.SocksVersion == TVkSocksVersion::svNoSocks) proxy.Hostname.clear();
     return proxy;

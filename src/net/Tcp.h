@@ -35,7 +35,6 @@ public:
     TIPVersion IPVersion() const { return ipVersion_; }
     const std::string& UserAgent() const { return userAgent_; }
     const TProxyOptions& ProxyOptions() const { return proxy_; }
-    bool SystemProxyFound() const { return systemProxyFound_; }
 
 private:
     TVkVioTcp(std::shared_ptr<Socket> accepted, const SocketAddress& peer, TIPVersion version);
@@ -52,11 +51,10 @@ private:
     const std::string host_;
     const int port_;
     const TIPVersion ipVersion_;
-    const TProxyOptions proxy_;
+    TProxyOptions proxy_;
     const std::string userAgent_;
     std::string bindAddress_;
     int bindPort_ = 0;
-    bool systemProxyFound_ = false;
     bool isGateway_ = false;
     std::optional<SocketAddress> remote_;
 };

@@ -27,19 +27,14 @@ void TQsTCPServerThread::Terminate() {
 }
 
 void TQsTCPServerThread::Execute(const std::stop_token& stop) {
-    if (started_.Wait(-1, stop)) {
-        try {
-            events_.OnStart(*this);
-            while (!stop.stop_requested() && !CheckStop()) AcceptNext(stop);
-            listener_.Close();
-        } catch (const std::exception&) {  // the server ends, and OnEnd tells
-        }
-        try {
-            events_.OnEnd(*this);
-        } catch (const std::exception&) {
-        }
+    if (!started_.Wait(-1, stop)) return;
+    try {
+        events_.OnStart(*this);
+        while (!stop.stop_requested() && !CheckStop()) AcceptNext(stop);
+        listener_.Close();
+    } catch (const std::exception&) {  // the server ends, and OnEnd tells
     }
-    finished_ = true;
+    events_.OnEnd(*this);
 }
 
 bool TQsTCPServerThread::CheckStop() {

@@ -33,7 +33,7 @@ public:
 
     TVkVioTcp& Listener() { return listener_; }
     int AcceptedCount() const { return acceptedCount_; }
-    bool Finished() const { return finished_; }
+    bool Finished() const { return thread_ && thread_->IsFinished(); }
 
 private:
     void Execute(const std::stop_token& stop);
@@ -45,7 +45,6 @@ private:
     TVkVioTcp listener_;
     Event started_;
     std::atomic<int> acceptedCount_ = 0;
-    std::atomic<bool> finished_ = false;
     std::optional<WorkerThread> thread_;
 };
 

@@ -323,9 +323,6 @@ void TQsWebSocketClient::Send(std::span<const std::byte> data, TQsWebSocketMessa
     SendFrame(type == mtText ? ftText : ftBinary, data, endOfMessage);
 }
 
-void TQsWebSocketClient::SendPing(std::span<const std::byte> data) { SendFrame(ftPing, data); }
-void TQsWebSocketClient::SendPong(std::span<const std::byte> data) { SendFrame(ftPong, data); }
-
 void TQsWebSocketClient::Ping(std::span<const std::byte> data) {
     const Inside inside(*this);
     Lock lock(mutex_);

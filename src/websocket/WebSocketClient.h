@@ -118,8 +118,8 @@ public:
               bool endOfMessage = true);
     void SendText(std::string_view text) { Send(AsBytes(text), TQsWebSocketMessageType::mtText); }
     void Ping(std::span<const std::byte> data = {});  // and waits for an answer
-    void SendPing(std::span<const std::byte> data = {});
-    void SendPong(std::span<const std::byte> data = {});
+    void SendPing(std::span<const std::byte> data = {}) { SendFrame(TQsWebSocketFrameType::ftPing, data); }
+    void SendPong(std::span<const std::byte> data = {}) { SendFrame(TQsWebSocketFrameType::ftPong, data); }
 
     struct Received {
         std::size_t Count = 0;
