@@ -35,6 +35,7 @@ TVkHttpWebResponse::TVkHttpWebResponse(std::shared_ptr<HttpExchange> exchange, T
     WWWAuthenticate = FindHeader("WWW-Authenticate");
     RetryAfter = TryParseDecimal<int>(FindHeader("Retry-After")).value_or(0);
     framing_ = FindFraming();
+    if (framing_ == Framing::UntilClosed) left_ = INT64_MAX;
     if (framing_ == Framing::None || (framing_ == Framing::Counted && left_ == 0)) EndBody();
 }
 
@@ -131,17 +132,15 @@ std::size_t TVkHttpWebResponse::ReadBody(std::span<std::byte> to) {
     if (framing_ == Framing::Chunked && left_ == 0) BeginChunk();
     if (framing_ == Framing::None || to.empty()) return 0;
 
-    const bool isCounted = framing_ != Framing::UntilClosed;
-    if (isCounted) to = to.first(std::min<std::uint64_t>(to.size(), left_));
-    const std::size_t count = Receive(to);
+    const std::size_t count = Receive(to.first(std::min<std::uint64_t>(to.size(), left_)));
     if (count == 0) {
-        if (isCounted) Fail(invalidLength);
+        if (framing_ != Framing::UntilClosed) Fail(invalidLength);
         framing_ = Framing::None;  // the connection has ended
         return 0;
     }
     BytesRead += count;
-    if (isCounted) left_ -= count;
-    if (isCounted && left_ == 0) framing_ == Framing::Chunked ? EndChunk() : EndBody();
+    left_ -= count;
+    if (left_ == 0) framing_ == Framing::Chunked ? EndChunk() : EndBody();
     if (OnProgress && !OnProgress(ContentLength, BytesRead)) throw OperationCanceledException("Data reading canceled");
     return count;
 }

@@ -336,9 +336,9 @@ private:
 // The number of the tunnel and the seconds it lives without a request, a line each.
 int ParseReadyReply(std::string_view reply, int timeout, int& port) {
     const auto takeNumber = [&] {
-        if (reply.find('\n') == reply.npos) throw HttpException("Invalid HTTP script response on connection");
+        const bool isLine = reply.find('\n') != reply.npos;
         const auto number = TryParseDecimal<int>(Trim(FetchToken(reply, "\n")));
-        if (!number) throw HttpException("Invalid HTTP script response on connection");
+        if (!isLine || !number) throw HttpException("Invalid HTTP script response on connection");
         return *number;
     };
     port = takeNumber();

@@ -27,6 +27,7 @@
 #include "runtime/TimeLimit.h"
 
 using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
 namespace {
 
@@ -71,7 +72,7 @@ class LookUpUnderWay {
 public:
     LookUpUnderWay() {
         const std::lock_guard lock(start_);
-        lastStart_ = std::chrono::steady_clock::now();
+        lastStart_ = Clock::now();
         ++count_;
     }
     ~LookUpUnderWay() {
@@ -87,7 +88,7 @@ public:
 private:
     static void BeforeFork() {
         start_.lock();
-        while (count_ > 0 && std::chrono::steady_clock::now() < lastStart_ + 1s) std::this_thread::sleep_for(100us);
+        while (count_ > 0 && Clock::now() < lastStart_ + 1s) std::this_thread::sleep_for(100us);
     }
     static void InParent() { start_.unlock(); }
     static void InChild() {
@@ -96,7 +97,7 @@ private:
     }
 
     static constinit inline std::mutex start_;
-    static constinit inline std::chrono::steady_clock::time_point lastStart_;
+    static constinit inline Clock::time_point lastStart_;
     static constinit inline std::atomic<int> count_ = 0;
     [[maybe_unused]] static inline const int isKnown_ = pthread_atfork(BeforeFork, InParent, InChild);
 };
@@ -333,20 +334,20 @@ Transfer Socket::SleepAndRead(int handle, std::span<std::byte> to, const Deadlin
 
 // The start of an answer: all of it, when it is a short one.
 Transfer Socket::ReadFirst(std::span<std::byte> to, const Deadline& deadline) {
-    const auto start = std::chrono::steady_clock::now();
+    const auto start = Clock::now();
     const int handle = Handle();
     Transfer transfer{0, EAGAIN};
     if (answerWait_.Looks()) {
         do {
             transfer = Receive(handle, to);
-        } while (transfer.Error == EAGAIN && sched_yield() == 0 && std::chrono::steady_clock::now() < start + lookTime);
-        if (std::chrono::steady_clock::now() > start + 20 * lookTime) answerWait_.LostCore();
+        } while (transfer.Error == EAGAIN && sched_yield() == 0 && Clock::now() < start + lookTime);
+        if (Clock::now() > start + 20 * lookTime) answerWait_.LostCore();
     }
     if (transfer.Error == EAGAIN) {
         if (answerWait_.Looks()) answerWait_.HasMissed();
         transfer = SleepAndRead(handle, to, deadline);
     }
-    answerWait_.Add(std::chrono::steady_clock::now() - start);
+    answerWait_.Add(Clock::now() - start);
     return transfer;
 }
 
