@@ -33,9 +33,8 @@ public:
     void Close() { vio_->Close(); }
     void SetOnClose(std::function<void()> handler);  // called once, on the thread that closes
 
-    // From now on `arrived` runs on a thread of its own whenever there is something to read, what was read ahead and the end of
-    // the stream included, and reads it. The thread ends when `arrived` returns false or raises. Without a function, or with
-    // the connection, it ends too, and is waited for unless `arrived` itself asks.
+    // From now on a ReceiverOf calls `arrived`, also for what was read ahead. Without a function, or with the connection, it
+    // ends.
     void SetOnAsyncReceive(std::function<bool()> arrived);
 
     // For the pool.

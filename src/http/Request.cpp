@@ -200,7 +200,6 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
 
 // Connecting
 
-// Without a host name there is none.
 TProxyOptions TVkHttpWebRequest::FindProxy() const {
     using enum TVkProxyType;
     const TQsWebProxy& proxy = options_.Proxy;

@@ -13,8 +13,7 @@ public:
     virtual void Shutdown() = 0;  // from any thread; wakes a blocked reader
 
     virtual std::size_t ReadNoWait(std::span<std::byte> to) = 0;  // waits for the first byte; 0 only at the end of the stream
-    // Everything, or less when the connection is gone. What the peer sends meanwhile is taken in and kept for the next read:
-    // a peer that nobody listens to stops reading, too.
+    // Everything, or less when the connection is gone. Takes in what the peer sends meanwhile, as TVkVio::Write does.
     virtual std::size_t Write(std::span<const std::byte> from) = 0;
     virtual bool WaitForData(int milliseconds) = 0;  // below 0: without limit
     virtual int GetTimeout() const = 0;              // seconds, 0: none

@@ -257,7 +257,7 @@ private:
         if (forkMark_.Inherited()) return;  // a thread of the parent process may have held the mutex
         std::lock_guard lock(mutex_);
         --used_;
-        changed_.notify_all();  // a single waiter might be giving up just now
+        changed_.notify_all();
     }
 
     static void Disconnect(Entry& entry) noexcept {
@@ -296,7 +296,6 @@ public:
         if (!IsInherited()) Retire();
     }
 
-    // Closes the idle connections, and keeps none from now on.
     void Retire() {
         for (const auto& pool : GetPools()) pool->Retire();
     }

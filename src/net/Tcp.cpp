@@ -64,7 +64,6 @@ TVkVioTcp::~TVkVioTcp() {
     WaitForOnClose();
 }
 
-// Without a host name there is none.
 TProxyOptions TVkVioTcp::FindProxy() {
     TProxyOptions proxy = proxy_.For(host_);
     proxy_.SystemProxyFound = proxy.SystemProxyFound;

@@ -101,7 +101,6 @@ void TQsWebSocketClient::SetReadWriteTimeout(int seconds) {
     if (connection_) connection_->SetTimeout(std::max(seconds, 0));
 }
 
-// There is no main thread to hand an event to, so a synchronous one runs at once.
 void TQsWebSocketClient::Deliver(std::function<void()> event) {
     Lock lock(mutex_);
     if (isLeaving_) return;
