@@ -112,6 +112,5 @@ std::string AnswerDigest(std::string_view challenge, const TQsNetworkCredential&
 }
 
 bool IsStaleDigest(std::string_view challenge) {
-    const auto digests = FindDigests(challenge);
-    return std::any_of(digests.begin(), digests.end(), [](const auto& digest) { return IsTrue(digest, "stale"); });
+    return std::ranges::any_of(FindDigests(challenge), [](const auto& digest) { return IsTrue(digest, "stale"); });
 }

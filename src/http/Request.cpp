@@ -79,8 +79,7 @@ void TVkHttpWebRequest::CheckOptions() const {
     }
     if (options_.AllowsAnyHeader) return;
     for (const auto& [name, value] : options_.Headers) {
-        if (std::any_of(protectedHeaders.begin(), protectedHeaders.end(),
-                        [&](auto header) { return EqualsNoCase(header, name); })) {
+        if (std::ranges::any_of(protectedHeaders, [&](auto header) { return EqualsNoCase(header, name); })) {
             throw Exception(fmt::sprintf("The '%s' header must be modified using the appropriate property or method", name));
         }
     }
@@ -415,7 +414,7 @@ bool TVkHttpWebRequest::MustRepeat(TVkHttpWebResponse& response) {
     if (status == 401 && Authenticate(response)) return true;
 
     const auto& allowed = options_.AllowedStatusCodes;
-    if (std::find(allowed.begin(), allowed.end(), response.StatusCode()) != allowed.end()) return false;
+    if (std::ranges::find(allowed, response.StatusCode()) != allowed.end()) return false;
     throw HttpException(response.StatusDescription, status, ReadErrorPage(response));
 }
 

@@ -93,7 +93,7 @@ const std::string& TVkHttpWebResponse::GetHeader(std::string_view name) const {
 }
 
 bool TVkHttpWebResponse::HasToken(std::string_view header, std::string_view token) const {
-    return std::any_of(Headers.begin(), Headers.end(), [&](const auto& field) {
+    return std::ranges::any_of(Headers, [&](const auto& field) {
         return EqualsNoCase(field.first, header) && TQsHttpParser::ContainsToken(token, field.second);
     });
 }

@@ -109,7 +109,7 @@ public:
         HttpRequestOptions options = MakeRequest(action, timeout);
         if (action == 'w') {
             options.Method = TQsRequestMethod::rmPOST;
-            options.Body.assign(body.begin(), body.end());
+            options.Body = ToBytes(body);
         }
         return ScriptReply(std::move(options), std::move(stop)).Read(maxAnswerSize);
     }

@@ -490,7 +490,7 @@ void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<co
         closeDescription_ = description;
         changed_.notify_all();
     }
-    AddPart({payload.begin(), payload.end()}, mtClose, true);
+    AddPart(ToBytes(payload), mtClose, true);
     try {
         if (answers) SendFrame(ftClose, ClosePayload(status, description));
     } catch (const Exception&) {

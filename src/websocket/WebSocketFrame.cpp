@@ -55,7 +55,7 @@ std::optional<WebSocketFrame> WebSocketFrameReader::Next() {
     if (rest.size() - headSize < size) return std::nullopt;
 
     const auto payload = rest.subspan(headSize, size);
-    WebSocketFrame frame{type, isFinal, {payload.begin(), payload.end()}};
+    WebSocketFrame frame{type, isFinal, ToBytes(payload)};
     Received.Drop(headSize + payload.size());
     if (!IsControlFrame(type)) isInMessage_ = !isFinal;
     return frame;
