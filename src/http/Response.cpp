@@ -122,7 +122,7 @@ TVkHttpWebResponse::Framing TVkHttpWebResponse::FindFraming() {
 std::size_t TVkHttpWebResponse::ReadBuffer(std::span<std::byte> to) {
     try {
         return ReadBody(to);
-    } catch (const SocketException&) {
+    } catch (const Exception&) {
         CheckAborted();
         throw;
     }
@@ -132,8 +132,9 @@ std::size_t TVkHttpWebResponse::ReadBody(std::span<std::byte> to) {
     if (framing_ == Framing::Chunked && left_ == 0) BeginChunk();
     if (framing_ == Framing::None || to.empty()) return 0;
 
-    const std::size_t count = Receive(to.first(std::min<std::uint64_t>(to.size(), left_)));
+    const std::size_t count = connection().ReadNoWait(to.first(std::min<std::uint64_t>(to.size(), left_)));
     if (count == 0) {
+        CheckAborted();
         if (framing_ != Framing::UntilClosed) Fail(invalidLength);
         framing_ = Framing::None;  // the connection has ended
         return 0;
@@ -148,12 +149,6 @@ std::size_t TVkHttpWebResponse::ReadBody(std::span<std::byte> to) {
 // To abort the reading looks like the end of the stream, or like a failure.
 void TVkHttpWebResponse::CheckAborted() const {
     if (exchange_->IsAborted) throw OperationCanceledException("Operation canceled");
-}
-
-std::size_t TVkHttpWebResponse::Receive(std::span<std::byte> to) {
-    const std::size_t count = connection().ReadNoWait(to);
-    if (count == 0) CheckAborted();
-    return count;
 }
 
 void TVkHttpWebResponse::BeginChunk() {
@@ -172,7 +167,7 @@ void TVkHttpWebResponse::BeginChunk() {
 void TVkHttpWebResponse::EndChunk() {
     for (const char expected : {'\r', '\n'}) {
         std::byte found[1];
-        if (Receive(found) == 0) Fail(invalidLength);
+        if (connection().ReadNoWait(found) == 0) Fail(invalidLength);
         if (found[0] != std::byte(expected)) Fail(invalidMessage);
     }
 }

@@ -105,7 +105,6 @@ private:
     Framing FindFraming();
     std::size_t ReadBody(std::span<std::byte> to);
     void CheckAborted() const;
-    std::size_t Receive(std::span<std::byte> to);
     void BeginChunk();
     void EndChunk();
     void EndBody();
