@@ -19,16 +19,13 @@ constexpr std::uint8_t ipv4Type = 1, nameType = 3, ipv6Type = 4;
 constexpr int socks4Granted = 90;
 constexpr std::size_t maxReplySize = 1024;
 
-[[noreturn]] void ThrowLastError(const TVkVio& vio) {
-    std::string reason = vio.LastError();
-    throw SocketException(reason.empty() ? "The proxy has closed the connection" : reason, vio.LastErrorCode());
-}
+constexpr auto isClosed = "The proxy has closed the connection";
 
 // Exactly that many bytes, however they are cut up on the way: what follows belongs to the target.
 void ReadExactly(TVkVio& vio, std::span<std::byte> to) {
     while (!to.empty()) {
         std::size_t count = vio.ReadNoWait(to);
-        if (count == 0) ThrowLastError(vio);
+        if (count == 0) vio.RaiseLastError(isClosed);
         to = to.subspan(count);
     }
 }
@@ -40,7 +37,7 @@ template <std::size_t Size> std::array<std::uint8_t, Size> ReadNumbers(TVkVio& v
 }
 
 void Send(TVkVio& vio, std::span<const std::byte> request) {
-    if (vio.Write(request) != request.size()) ThrowLastError(vio);
+    if (vio.Write(request) != request.size()) vio.RaiseLastError(isClosed);
 }
 
 // A message that begins with these bytes.
@@ -106,7 +103,7 @@ std::string ReadHttpResponseHeader(TVkVio& vio) {
         if (size + end.size() >= maxReplySize) throw SocketException("HTTP response is too large", 0);
         head.resize(size + (head.empty() ? 16 : end.size() - matched));
         std::size_t count = vio.ReadNoWait(std::as_writable_bytes(std::span(head).subspan(size)));
-        if (count == 0) ThrowLastError(vio);
+        if (count == 0) vio.RaiseLastError(isClosed);
         head.resize(size + count);
     }
     head.resize(head.size() - end.size());

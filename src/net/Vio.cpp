@@ -41,11 +41,7 @@ void TVkVio::Close() {
     }
     InternalClose();
     if (Inherited()) return;
-    std::function<void(TVkVio&)> onClose;
-    {
-        std::lock_guard guard(lock_);
-        onClose = std::exchange(onClose_, nullptr);
-    }
+    const auto onClose = SetOnClose(nullptr);
     try {
         if (onClose) calls_.Run([&] { onClose(*this); });
     } catch (...) {  // the stream is closed whatever the handler does
@@ -82,6 +78,11 @@ std::string TVkVio::LastError() const {
     if (Inherited()) return "The connection belongs to the parent process";
     std::lock_guard guard(lock_);
     return lastError_;
+}
+
+void TVkVio::RaiseLastError(const char* otherwise) const {
+    const std::string reason = LastError();
+    throw SocketException(reason.empty() ? otherwise : reason, lastErrorCode_);
 }
 
 bool TVkVio::IsTimeout() const { return lastErrorCode_ == EAGAIN; }

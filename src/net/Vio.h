@@ -81,6 +81,7 @@ public:
     std::string LastError() const;
     int LastErrorCode() const { return lastErrorCode_; }  // an errno value, 0: none
     bool IsTimeout() const;
+    [[noreturn]] void RaiseLastError(const char* otherwise) const;  // when there is none
 
     // Called once, by the call of Close that closes. Returns the handler that was set before.
     std::function<void(TVkVio&)> SetOnClose(std::function<void(TVkVio&)> handler);

@@ -355,7 +355,7 @@ public:
 
 private:
     std::size_t Checked(std::size_t count) const {
-        if (count == 0 && stream_->LastErrorCode() != 0) throw SocketException(stream_->LastError(), stream_->LastErrorCode());
+        if (count == 0 && stream_->LastErrorCode() != 0) stream_->RaiseLastError("");
         return count;
     }
 

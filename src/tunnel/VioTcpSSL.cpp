@@ -195,7 +195,7 @@ void TVkVioTcpSSL::Handshake(Session& session) {
             throw;
         }
         if (!Send(session) || (!isDone && !Receive(session))) {
-            throw SocketException(LastErrorCode() != 0 ? LastError() : "The server has closed the connection", LastErrorCode());
+            RaiseLastError("The server has closed the connection");
         }
     }
 }
