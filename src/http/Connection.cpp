@@ -59,9 +59,7 @@ std::size_t TQsSecureConnection::InternalReadNoWait(std::span<std::byte> to) {
 }
 
 void TQsSecureConnection::RaiseConnectionClosed() {
-    const std::string reason = vio_->LastError();
-    if (!reason.empty()) throw SocketException(reason, vio_->LastErrorCode());
-    throw SocketException("Error on data reading from the connection: \r\nAn existing connection was forcibly closed", 0);
+    vio_->RaiseLastError("Error on data reading from the connection: \r\nAn existing connection was forcibly closed");
 }
 
 void TQsSecureConnectionParameters::Reset(TQsSecureConnection& connection) {
@@ -70,15 +68,17 @@ void TQsSecureConnectionParameters::Reset(TQsSecureConnection& connection) {
 }
 
 bool TQsSecureConnectionParameters::Equals(const TQsSecureConnectionParameters& other) const {
-    const auto normalized = [](TransportOptions way) {
-        way.Timeout = 0;  // it is set anew for each request
-        for (auto* name : {&way.Host, &way.ProxyOptions.Hostname, &way.SSLOptions.ServerName}) *name = LowerAscii(*name);
+    const auto normalized = [](TQsSecureConnectionParameters way) {
+        TransportPlan& plan = way.Plan;
+        plan.Timeout = 0;  // each request sets it anew, like the next one
+        plan.SessionInfo = nullptr;
+        for (auto* name : {&way.ConnectionGroupName, &way.TunnelTarget, &plan.Host, &plan.ProxyOptions.Hostname,
+                           &plan.SSLOptions.ServerName}) {
+            *name = LowerAscii(*name);
+        }
         return way;
     };
-    return normalized(Plan) == normalized(other.Plan) && Plan.Handlers == other.Plan.Handlers &&
-           EqualsNoCase(ConnectionGroupName, other.ConnectionGroupName) && IsSecure == other.IsSecure &&
-           EqualsNoCase(TunnelTarget, other.TunnelTarget) && MinPoolSize == other.MinPoolSize &&
-           MaxPoolSize == other.MaxPoolSize && ConnectionLifeTime == other.ConnectionLifeTime;
+    return normalized(*this) == normalized(other);
 }
 
 // Never destroyed: its thread would be waited for while the process ends. A forked child leaves the connections to its parent.

@@ -70,7 +70,8 @@ struct TQsSecureConnectionParameters {
     static bool LooksOpen(TQsSecureConnection& connection) { return connection.CheckIsValid(); }
     static void Reset(TQsSecureConnection& connection);
 
-    bool Equals(const TQsSecureConnectionParameters& other) const;
+    bool operator==(const TQsSecureConnectionParameters&) const = default;
+    bool Equals(const TQsSecureConnectionParameters& other) const;  // whatever the case of names
 };
 
 using TQsConnectionPoolManager = IdlePools<TQsSecureConnection, TQsSecureConnectionParameters>;
