@@ -33,8 +33,7 @@ public:
     void Close() { vio_->Close(); }
     void SetOnClose(std::function<void()> handler);  // called once, on the thread that closes
 
-    // From now on a ReceiverOf calls `arrived`, also for what was read ahead. Without a function, or with the connection, it
-    // ends.
+    // From now on a ReceiverOf calls `arrived`, beginning with what was read ahead. Without a function that ends.
     void SetOnAsyncReceive(std::function<bool()> arrived);
 
     // For the pool.

@@ -5,7 +5,7 @@
 #include "runtime/Bytes.h"
 
 // Bytes that have arrived before somebody takes them. They lie in one piece, so that a reader can look for the end of a line or
-// frame first. An empty queue has no memory.
+// frame first. Whoever takes the last one frees the memory.
 class ByteQueue {
 public:
     bool IsEmpty() const { return Data().empty(); }
