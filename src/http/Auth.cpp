@@ -54,14 +54,8 @@ std::vector<NameValues> FindDigests(std::string_view line) {
     return digests;
 }
 
-struct DigestRequest {
-    const TQsNetworkCredential& Credentials;
-    std::string_view Method, Target, ClientNonce;
-    std::span<const std::byte> Body;
-};
-
-std::string Answer(const NameValues& challenge, const DigestRequest& request) {
-    const auto& [credentials, method, target, clientNonce, body] = request;
+std::string Answer(const NameValues& challenge, const TQsNetworkCredential& credentials, std::string_view method,
+                   std::string_view target, std::string_view clientNonce, std::span<const std::byte> body) {
     const std::string realm = TextOf(challenge, "realm"), nonce = TextOf(challenge, "nonce"), offer = TextOf(challenge, "qop"),
                       algorithm = TextOf(challenge, "algorithm");
     constexpr std::string_view sessionMark = "-sess";
@@ -111,13 +105,12 @@ SecretText MakeAuthorization(const TQsNetworkCredential& credentials) {
 std::string AnswerDigest(std::string_view challenge, const TQsNetworkCredential& credentials, std::string_view method,
                          std::string_view target, std::string_view clientNonce, std::span<const std::byte> body) {
     for (const NameValues& digest : FindDigests(challenge)) {
-        const std::string answer = Answer(digest, {credentials, method, target, clientNonce, body});
+        const std::string answer = Answer(digest, credentials, method, target, clientNonce, body);
         if (!answer.empty()) return answer;
     }
     return {};
 }
 
 bool IsStaleDigest(std::string_view challenge) {
-    const auto digests = FindDigests(challenge);
-    return std::any_of(digests.begin(), digests.end(), [](const auto& digest) { return IsTrue(digest, "stale"); });
+    return std::ranges::any_of(FindDigests(challenge), [](const auto& digest) { return IsTrue(digest, "stale"); });
 }

@@ -5,12 +5,10 @@
 #include "runtime/Text.h"
 
 static std::unique_ptr<TVkVio> Open(const TransportPlan& plan, bool isSecure, const std::stop_token& stop) {
-    try {
-        return plan.Open(isSecure, stop);
-    } catch (const SocketException&) {
-        if (stop.stop_requested()) throw OperationCanceledException("Operation canceled");
-        throw;
-    }
+    std::unique_ptr<TVkVio> vio;
+    const auto open = [&] { vio = plan.Open(isSecure, stop); };
+    RunUntilStopped(stop, open, [] {});
+    return vio;
 }
 
 TQsSecureConnection::TQsSecureConnection(const TransportPlan& plan, bool isSecure, std::stop_token stop)
@@ -48,25 +46,11 @@ void TQsSecureConnection::SetOnClose(std::function<void()> handler) {
 }
 
 void TQsSecureConnection::SetOnAsyncReceive(std::function<bool()> arrived) {
-    if (receiver_) {
-        receiver_->RequestStop();
-        Shutdown();
-        receiver_.reset();
-    }
-    if (!arrived) return;
-    receiver_.emplace([this, arrived = std::move(arrived)](std::stop_token stop) {
-        while (!stop.stop_requested() && WaitForData(-1) && arrived()) {
-        }
-    });
+    receiver_.reset();
+    if (arrived) receiver_.emplace(*this, std::move(arrived));
 }
 
 bool TQsSecureConnection::CheckIsValid() { return GetConnected() && !WaitForData(0); }
-
-std::size_t TQsSecureConnection::InternalWrite(std::span<const std::byte> from) {
-    const std::size_t count = vio_->Write(from);
-    if (count != from.size()) RaiseConnectionClosed();
-    return count;
-}
 
 std::size_t TQsSecureConnection::InternalReadNoWait(std::span<std::byte> to) {
     const std::size_t count = vio_->ReadNoWait(to);
@@ -75,9 +59,7 @@ std::size_t TQsSecureConnection::InternalReadNoWait(std::span<std::byte> to) {
 }
 
 void TQsSecureConnection::RaiseConnectionClosed() {
-    const std::string reason = vio_->LastError();
-    if (!reason.empty()) throw SocketException(reason, vio_->LastErrorCode());
-    throw SocketException("Error on data reading from the connection: \r\nAn existing connection was forcibly closed", 0);
+    vio_->RaiseLastError("Error on data reading from the connection: \r\nAn existing connection was forcibly closed");
 }
 
 void TQsSecureConnectionParameters::Reset(TQsSecureConnection& connection) {
@@ -86,15 +68,17 @@ void TQsSecureConnectionParameters::Reset(TQsSecureConnection& connection) {
 }
 
 bool TQsSecureConnectionParameters::Equals(const TQsSecureConnectionParameters& other) const {
-    const auto normalized = [](TransportOptions way) {
-        way.Timeout = 0;  // it is set anew for each request
-        for (auto* name : {&way.Host, &way.ProxyOptions.Hostname, &way.SSLOptions.ServerName}) *name = LowerAscii(*name);
+    const auto normalized = [](TQsSecureConnectionParameters way) {
+        TransportPlan& plan = way.Plan;
+        plan.Timeout = 0;  // each request sets it anew, like the next one
+        plan.SessionInfo = nullptr;
+        for (auto* name : {&way.ConnectionGroupName, &way.TunnelTarget, &plan.Host, &plan.ProxyOptions.Hostname,
+                           &plan.SSLOptions.ServerName}) {
+            *name = LowerAscii(*name);
+        }
         return way;
     };
-    return normalized(Plan) == normalized(other.Plan) && Plan.Handlers == other.Plan.Handlers &&
-           EqualsNoCase(ConnectionGroupName, other.ConnectionGroupName) && IsSecure == other.IsSecure &&
-           EqualsNoCase(TunnelTarget, other.TunnelTarget) && MinPoolSize == other.MinPoolSize &&
-           MaxPoolSize == other.MaxPoolSize && ConnectionLifeTime == other.ConnectionLifeTime;
+    return normalized(*this) == normalized(other);
 }
 
 // Never destroyed: its thread would be waited for while the process ends. A forked child leaves the connections to its parent.

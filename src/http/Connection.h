@@ -6,9 +6,9 @@
 #include <stop_token>
 
 #include "http/WebHandler.h"
+#include "net/AsyncReceiver.h"
 #include "net/IdlePool.h"
 #include "net/Transport.h"
-#include "net/Vio.h"
 
 // One connection of an HTTP client, to a server or to its proxy. After an upgrade it is the byte stream of another protocol:
 // one thread reads, one writes, and Close and Shutdown may come from any thread.
@@ -33,9 +33,7 @@ public:
     void Close() { vio_->Close(); }
     void SetOnClose(std::function<void()> handler);  // called once, on the thread that closes
 
-    // From now on `arrived` runs on a thread of its own whenever there is something to read, what was read ahead and the end of
-    // the stream included, and reads it. The thread ends when `arrived` returns false or raises. Without a function, or with
-    // the connection, it ends too, and is waited for unless `arrived` itself asks.
+    // From now on a ReceiverOf calls `arrived`, beginning with what was read ahead. Without a function that ends.
     void SetOnAsyncReceive(std::function<bool()> arrived);
 
     // For the pool.
@@ -45,14 +43,14 @@ public:
     std::chrono::steady_clock::time_point LastUse;
 
 private:
-    std::size_t InternalWrite(std::span<const std::byte> from) override;
+    std::size_t InternalWrite(std::span<const std::byte> from) override { return vio_->Write(from); }
     std::size_t InternalReadNoWait(std::span<std::byte> to) override;
     [[noreturn]] void RaiseConnectionClosed() override;
 
     const std::chrono::steady_clock::time_point connectTime_ = std::chrono::steady_clock::now();
     const bool systemProxyUsed_;
     const std::unique_ptr<TVkVio> vio_;
-    std::optional<WorkerThread> receiver_;
+    std::optional<ReceiverOf<TQsSecureConnection>> receiver_;
 };
 
 // What connections must have in common to serve each other's requests.
@@ -71,7 +69,8 @@ struct TQsSecureConnectionParameters {
     static bool LooksOpen(TQsSecureConnection& connection) { return connection.CheckIsValid(); }
     static void Reset(TQsSecureConnection& connection);
 
-    bool Equals(const TQsSecureConnectionParameters& other) const;
+    bool operator==(const TQsSecureConnectionParameters&) const = default;
+    bool Equals(const TQsSecureConnectionParameters& other) const;  // whatever the case of names
 };
 
 using TQsConnectionPoolManager = IdlePools<TQsSecureConnection, TQsSecureConnectionParameters>;

@@ -12,11 +12,7 @@ std::string OriginOf(std::string_view url) { return TQsHttpParser::ParseURL(Trim
 Bytes Fetch(const std::string& url, FetchLimits limits, const TProxyOptions& proxy, std::stop_token stop,
             const TransportHandlers& handlers) {
     TVkHttpWebRequest request({.RequestUri = url,
-                               .Proxy = {.Address = proxy.Hostname,
-                                         .Port = proxy.Port,
-                                         .SocksVersion = proxy.SocksVersion,
-                                         .Credentials = {.UserName = proxy.Username, .Password = proxy.Password},
-                                         .UseSystemSettings = proxy.UseSystemSettings},
+                               .Proxy = ToWebProxy(proxy),
                                .Handlers = handlers,
                                .ReadWriteTimeout = 0,
                                .KeepAlive = false,

@@ -33,15 +33,6 @@ bool IsProxyHeader(std::string_view name) { return HasPrefix(name, "Proxy-"); }
 
 std::string NameOf(TQsRequestMethod method) { return methodNames.at(static_cast<std::size_t>(method)); }
 
-void Notify(const std::function<void()>& event) {
-    if (event) event();
-}
-
-// The event is a copy: it may replace all options, itself included.
-void Ask(std::function<void(HttpRequestOptions&)> event, HttpRequestOptions& options) {
-    if (event) event(options);
-}
-
 std::string ReadErrorPage(TVkHttpWebResponse& response) {
     std::string page(maxErrorPageSize, '\0');
     std::size_t size = 0;
@@ -74,16 +65,6 @@ private:
     SecretText text_;
 };
 
-void TVkHttpWebRequest::Abort() {
-    abort_.request_stop();
-    std::shared_ptr<HttpExchange> exchange;
-    {
-        std::lock_guard guard(lock_);
-        exchange = exchange_.lock();
-    }
-    if (exchange) exchange->Abort();
-}
-
 void TVkHttpWebRequest::CheckCanceled() const {
     if (abort_.stop_requested()) throw OperationCanceledException("Operation canceled");
 }
@@ -98,8 +79,7 @@ void TVkHttpWebRequest::CheckOptions() const {
     }
     if (options_.AllowsAnyHeader) return;
     for (const auto& [name, value] : options_.Headers) {
-        if (std::any_of(protectedHeaders.begin(), protectedHeaders.end(),
-                        [&](auto header) { return EqualsNoCase(header, name); })) {
+        if (std::ranges::any_of(protectedHeaders, [&](auto header) { return EqualsNoCase(header, name); })) {
             throw Exception(fmt::sprintf("The '%s' header must be modified using the appropriate property or method", name));
         }
     }
@@ -171,10 +151,10 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse(std::stop_tok
     const std::stop_callback abort(stop, [this] { Abort(); });
     try {
         auto response = Run();
-        Notify(options_.OnConnected);
+        options_.OnConnected();
         return response;
     } catch (...) {
-        Notify(options_.OnConnected);
+        options_.OnConnected();
         CheckCanceled();  // whatever that has led to
         throw;
     }
@@ -201,7 +181,7 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
     origin_.clear();
     TakeAddress();
     for (;;) {
-        Ask(options_.BeforeSendRequest, options_);
+        options_.BeforeSendRequest(options_);
         if (options_.RequestUri != address_) TakeAddress();
         CheckOptions();
         try {
@@ -219,7 +199,6 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
 
 // Connecting
 
-// Without a host name there is none.
 TProxyOptions TVkHttpWebRequest::FindProxy() const {
     using enum TVkProxyType;
     const TQsWebProxy& proxy = options_.Proxy;
@@ -280,10 +259,8 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
     if (!isReused_) connection = std::make_shared<TQsSecureConnection>(way.Plan, way.IsSecure, abort_.get_token());
     connection->SetTimeout(options_.ReadWriteTimeout);
     options_.Proxy.SystemProxyUsed = connection->GetSystemProxyUsed();
-    {
-        std::lock_guard guard(lock_);
-        exchange_ = exchange;
-    }
+    exchange->AbortOn(abort_.get_token());
+    exchange_ = exchange;
     CheckCanceled();
     return exchange;
 }
@@ -311,11 +288,11 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
         failure = std::current_exception();
         exchange->IsCutShort = true;
     }
-    Notify(options_.AfterSendRequest);
-    Notify(options_.OnConnected);
+    options_.AfterSendRequest();
+    options_.OnConnected();
     auto response = std::make_unique<TVkHttpWebResponse>(std::move(exchange), options_.Method);
     if (failure && response->RawStatusCode < 300) std::rethrow_exception(failure);
-    Notify(options_.AfterRetrieveHeaders);
+    options_.AfterRetrieveHeaders();
     return response;
 }
 
@@ -437,7 +414,7 @@ bool TVkHttpWebRequest::MustRepeat(TVkHttpWebResponse& response) {
     if (status == 401 && Authenticate(response)) return true;
 
     const auto& allowed = options_.AllowedStatusCodes;
-    if (std::find(allowed.begin(), allowed.end(), response.StatusCode()) != allowed.end()) return false;
+    if (std::ranges::find(allowed, response.StatusCode()) != allowed.end()) return false;
     throw HttpException(response.StatusDescription, status, ReadErrorPage(response));
 }
 
@@ -504,7 +481,7 @@ bool TVkHttpWebRequest::Authenticate(const TVkHttpWebResponse& response) {
     if (!options_.OnAuthenticationNeeded || !IsAtOwnHost()) return false;
     challenge_.clear();
     logins_.erase(origin_);
-    Ask(options_.OnAuthenticationNeeded, options_);
+    options_.OnAuthenticationNeeded(options_);
     return true;
 }
 

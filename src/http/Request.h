@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <stop_token>
 
 #include "http/Response.h"
@@ -59,13 +58,13 @@ struct HttpRequestOptions {
     std::size_t SendBlockSize = 16384;                  // of the body; 0: no limit
 
     // Sees each attempt, with the address and the method that redirections have led to, and may change it.
-    std::function<void(HttpRequestOptions& options)> BeforeSendRequest;
+    EventHandler<void(HttpRequestOptions& options)> BeforeSendRequest;
     std::function<bool(std::int64_t sent)> BeforeSendData;  // false ends the request
-    std::function<void()> AfterSendRequest;
-    std::function<void()> OnConnected;  // the request has been sent; once more at the end, also after a failure
-    std::function<void()> AfterRetrieveHeaders;
+    EventHandler<void()> AfterSendRequest;
+    EventHandler<void()> OnConnected;  // the request has been sent; once more at the end, also after a failure
+    EventHandler<void()> AfterRetrieveHeaders;
     // The server wants other credentials: changes them, or raises.
-    std::function<void(HttpRequestOptions& options)> OnAuthenticationNeeded;
+    EventHandler<void(HttpRequestOptions& options)> OnAuthenticationNeeded;
 };
 
 // An HTTP/1.1 client.
@@ -84,7 +83,7 @@ public:
     // server, SocketException for those of the way to it. The response must be gone before the next call.
     std::unique_ptr<TVkHttpWebResponse> GetResponse(std::stop_token stop = {});  // which does the same as Abort
     // From any thread: ends GetResponse, and the reading of its response, for good.
-    void Abort();
+    void Abort() { abort_.request_stop(); }
 
 private:
     class HeadWriter;
@@ -123,7 +122,6 @@ private:
 
     HttpRequestOptions options_;
     std::stop_source abort_;
-    std::mutex lock_;
     std::weak_ptr<HttpExchange> exchange_;  // under way, or read by the user
 
     // The present attempt.

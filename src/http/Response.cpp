@@ -35,6 +35,7 @@ TVkHttpWebResponse::TVkHttpWebResponse(std::shared_ptr<HttpExchange> exchange, T
     WWWAuthenticate = FindHeader("WWW-Authenticate");
     RetryAfter = TryParseDecimal<int>(FindHeader("Retry-After")).value_or(0);
     framing_ = FindFraming();
+    if (framing_ == Framing::UntilClosed) left_ = INT64_MAX;
     if (framing_ == Framing::None || (framing_ == Framing::Counted && left_ == 0)) EndBody();
 }
 
@@ -92,7 +93,7 @@ const std::string& TVkHttpWebResponse::GetHeader(std::string_view name) const {
 }
 
 bool TVkHttpWebResponse::HasToken(std::string_view header, std::string_view token) const {
-    return std::any_of(Headers.begin(), Headers.end(), [&](const auto& field) {
+    return std::ranges::any_of(Headers, [&](const auto& field) {
         return EqualsNoCase(field.first, header) && TQsHttpParser::ContainsToken(token, field.second);
     });
 }
@@ -121,7 +122,7 @@ TVkHttpWebResponse::Framing TVkHttpWebResponse::FindFraming() {
 std::size_t TVkHttpWebResponse::ReadBuffer(std::span<std::byte> to) {
     try {
         return ReadBody(to);
-    } catch (const SocketException&) {
+    } catch (const Exception&) {
         CheckAborted();
         throw;
     }
@@ -131,17 +132,16 @@ std::size_t TVkHttpWebResponse::ReadBody(std::span<std::byte> to) {
     if (framing_ == Framing::Chunked && left_ == 0) BeginChunk();
     if (framing_ == Framing::None || to.empty()) return 0;
 
-    const bool isCounted = framing_ != Framing::UntilClosed;
-    if (isCounted) to = to.first(std::min<std::uint64_t>(to.size(), left_));
-    const std::size_t count = Receive(to);
+    const std::size_t count = connection().ReadNoWait(to.first(std::min<std::uint64_t>(to.size(), left_)));
     if (count == 0) {
-        if (isCounted) Fail(invalidLength);
+        CheckAborted();
+        if (framing_ != Framing::UntilClosed) Fail(invalidLength);
         framing_ = Framing::None;  // the connection has ended
         return 0;
     }
     BytesRead += count;
-    if (isCounted) left_ -= count;
-    if (isCounted && left_ == 0) framing_ == Framing::Chunked ? EndChunk() : EndBody();
+    left_ -= count;
+    if (left_ == 0) framing_ == Framing::Chunked ? EndChunk() : EndBody();
     if (OnProgress && !OnProgress(ContentLength, BytesRead)) throw OperationCanceledException("Data reading canceled");
     return count;
 }
@@ -149,12 +149,6 @@ std::size_t TVkHttpWebResponse::ReadBody(std::span<std::byte> to) {
 // To abort the reading looks like the end of the stream, or like a failure.
 void TVkHttpWebResponse::CheckAborted() const {
     if (exchange_->IsAborted) throw OperationCanceledException("Operation canceled");
-}
-
-std::size_t TVkHttpWebResponse::Receive(std::span<std::byte> to) {
-    const std::size_t count = connection().ReadNoWait(to);
-    if (count == 0) CheckAborted();
-    return count;
 }
 
 void TVkHttpWebResponse::BeginChunk() {
@@ -173,7 +167,7 @@ void TVkHttpWebResponse::BeginChunk() {
 void TVkHttpWebResponse::EndChunk() {
     for (const char expected : {'\r', '\n'}) {
         std::byte found[1];
-        if (Receive(found) == 0) Fail(invalidLength);
+        if (connection().ReadNoWait(found) == 0) Fail(invalidLength);
         if (found[0] != std::byte(expected)) Fail(invalidMessage);
     }
 }

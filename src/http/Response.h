@@ -17,9 +17,13 @@ enum class TQsRequestMethod { rmGET, rmHEAD, rmOPTIONS, rmPOST, rmPUT, rmDELETE,
 // A connection while a request uses it. In the end it goes back to its pool, or is closed when it is not fit for that.
 struct HttpExchange {
     ~HttpExchange() {
+        onStop_.reset();
         if (IsReusable && !IsCutShort) Lease.GiveBack();
     }
 
+    void AbortOn(std::stop_token stop) {
+        onStop_.emplace(std::move(stop), [this] { Abort(); });
+    }
     // From any thread.
     void Abort() {
         std::lock_guard guard(lock_);
@@ -39,6 +43,7 @@ struct HttpExchange {
 
 private:
     std::mutex lock_;
+    std::optional<std::stop_callback<std::function<void()>>> onStop_;
 };
 
 // The answer to a request. The head has been read; the body comes from the connection as it is asked for.
@@ -100,7 +105,6 @@ private:
     Framing FindFraming();
     std::size_t ReadBody(std::span<std::byte> to);
     void CheckAborted() const;
-    std::size_t Receive(std::span<std::byte> to);
     void BeginChunk();
     void EndChunk();
     void EndBody();

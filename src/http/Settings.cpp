@@ -20,6 +20,14 @@ TQsVersion TQsVersion::Parse(std::string_view text) {
     return {numbers[0], numbers[1], numbers[2], numbers[3]};
 }
 
+TQsWebProxy ToWebProxy(const TProxyOptions& options) {
+    return {.Address = options.Hostname,
+            .Port = options.Port,
+            .SocksVersion = options.SocksVersion,
+            .Credentials = {.UserName = options.Username, .Password = options.Password},
+            .UseSystemSettings = options.UseSystemSettings};
+}
+
 std::string TQsVersion::ToText() const {
     std::string text = std::to_string(Major) + "." + std::to_string(Minor);
     if (Build >= 0) text += "." + std::to_string(Build);

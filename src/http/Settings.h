@@ -40,3 +40,4 @@ struct TQsWebProxy {
 
     bool operator==(const TQsWebProxy&) const = default;
 };
+TQsWebProxy ToWebProxy(const TProxyOptions& options);

@@ -1,16 +1,10 @@
 #include "http/Status.h"
 
-#include <algorithm>
-#include <array>
+#include <utility>
 
 namespace {
 
-struct StatusPhrase {
-    int Number;
-    const char* Phrase;
-};
-
-constexpr std::array statusPhrases = std::to_array<StatusPhrase>({
+constexpr std::pair<int, const char*> statusPhrases[] = {
     {100, "Continue"},
     {101, "Switching Protocols"},
     {102, "Processing"},
@@ -72,11 +66,13 @@ constexpr std::array statusPhrases = std::to_array<StatusPhrase>({
     {508, "Loop Detected"},
     {510, "Not Extended"},
     {511, "Network Authentication Required"},
-});
+};
 
 const char* FindPhrase(int number) {
-    const auto found = std::find_if(statusPhrases.begin(), statusPhrases.end(), [&](auto& row) { return row.Number == number; });
-    return found == statusPhrases.end() ? nullptr : found->Phrase;
+    for (const auto& [known, phrase] : statusPhrases) {
+        if (known == number) return phrase;
+    }
+    return nullptr;
 }
 
 }  // namespace

@@ -13,21 +13,16 @@
 
 namespace {
 
-struct SchemePort {
-    std::string_view Scheme;
-    int Port;
-};
-constexpr SchemePort schemePorts[]{{"http", 80},  {"https", 443}, {"ws", 80},      {"wss", 443},   {"ftp", 21},    {"telnet", 23},
-                                   {"smtp", 25},  {"whois", 43},  {"whois++", 63}, {"gopher", 70}, {"pop3", 110},  {"nntp", 119},
-                                   {"news", 119}, {"imap2", 143}, {"irc", 194},    {"wais", 210},  {"imap3", 220}, {"ldap", 389}};
+constexpr std::pair<std::string_view, int> schemePorts[]{
+    {"http", 80},  {"https", 443}, {"ws", 80},      {"wss", 443},   {"ftp", 21},    {"telnet", 23},
+    {"smtp", 25},  {"whois", 43},  {"whois++", 63}, {"gopher", 70}, {"pop3", 110},  {"nntp", 119},
+    {"news", 119}, {"imap2", 143}, {"irc", 194},    {"wais", 210},  {"imap3", 220}, {"ldap", 389}};
 
-bool IsSchemeCharacter(char c) {
-    return IsDigit(c) || (LowerAscii(c) >= 'a' && LowerAscii(c) <= 'z') || c == '+' || c == '-' || c == '.';
-}
+bool IsSchemeCharacter(char c) { return IsDigit(c) || IsLetter(c) || c == '+' || c == '-' || c == '.'; }
 
 // What stands before ":/"; a port follows its colon directly.
 std::string_view SchemeOf(std::string_view url) {
-    const auto end = std::find_if_not(url.begin(), url.end(), IsSchemeCharacter) - url.begin();
+    const auto end = std::ranges::find_if_not(url, IsSchemeCharacter) - url.begin();
     return end > 0 && url.substr(end).starts_with(":/") ? url.substr(0, end) : std::string_view();
 }
 
@@ -119,8 +114,7 @@ bool TQsHttpParser::ContainsToken(std::string_view token, std::string_view list)
 std::string TQsHttpParser::ReplaceToken(std::string_view list, std::string_view token, std::string_view newValue) {
     std::string replaced;
     const auto add = [&](std::string_view piece) {
-        if (!replaced.empty() && !piece.empty()) replaced += ", ";
-        replaced += piece;
+        if (!piece.empty()) AddToList(replaced, piece);
     };
     bool found = false;
     while (!list.empty()) {
@@ -180,7 +174,7 @@ void TQsHttpParser::StoreCookie(std::vector<std::string>& cookies, std::string_v
     const auto nameOf = [](std::string_view cookie) { return Trim(cookie.substr(0, cookie.find('='))); };
     const std::string_view cookie = Trim(FetchToken(line, ";")), name = nameOf(cookie);
     if (name.empty() || cookie.find('=') == cookie.npos) return;
-    const auto namesake = std::find_if(cookies.begin(), cookies.end(), [&](const auto& other) { return nameOf(other) == name; });
+    const auto namesake = std::ranges::find(cookies, name, nameOf);
     const bool isKnown = namesake != cookies.end();
     if (HasExpired(line)) {
         if (isKnown) cookies.erase(namesake);
@@ -222,8 +216,7 @@ std::string TQsHttpParser::UrlEncode(std::string_view text, const Encoding* enco
 std::string TQsHttpParser::EncodeFormData(const NameValues& fields, const Encoding* encoding) {
     std::string form;
     for (const auto& [name, value] : fields) {
-        if (!form.empty()) form += '&';
-        form += UrlEncode(name, encoding) + "=" + UrlEncode(value, encoding);
+        AddToList(form, UrlEncode(name, encoding) + "=" + UrlEncode(value, encoding), "&");
     }
     return form;
 }
@@ -249,8 +242,8 @@ constexpr std::array monthNames{"Jan,ENO,JANV",
                                 "C"};
 
 int MonthOf(std::string_view name) {
-    const auto found = std::find_if(monthNames.begin(), monthNames.end(),
-                                    [&](const char* names) { return TQsHttpParser::ContainsToken(name, names); });
+    const auto found =
+        std::ranges::find_if(monthNames, [&](const char* names) { return TQsHttpParser::ContainsToken(name, names); });
     return found == monthNames.end() ? 0 : static_cast<int>(found - monthNames.begin()) + 1;
 }
 

@@ -67,7 +67,6 @@ class TunnelScript {
 public:
     explicit TunnelScript(const TransportPlan& plan) {
         const THttpOptions& http = plan.HttpOptions;
-        const TProxyOptions& proxy = plan.ProxyOptions;
         url_ = Trim(http.Url);
         if (!url_.ends_with('/') && !url_.ends_with(".php")) url_ += '/';
         const HttpUrl url = TQsHttpParser::ParseURL(url_);
@@ -80,11 +79,7 @@ public:
                                     .UserName = http.Username,
                                     .Password = http.Password,
                                     .Token = http.Token},
-                    .Proxy = {.Address = proxy.Hostname,
-                              .Port = proxy.Port,
-                              .SocksVersion = proxy.SocksVersion,
-                              .Credentials = {.UserName = proxy.Username, .Password = proxy.Password},
-                              .UseSystemSettings = proxy.UseSystemSettings},
+                    .Proxy = ToWebProxy(plan.ProxyOptions),
                     .IPVersion = plan.IPVersion,
                     .SSLOptions = {.IgnoreServerCertificateValidity = http.TrustServerCertificate,
                                    .IgnoreServerCertificateConstraints = http.TrustServerCertificate,
@@ -114,7 +109,7 @@ public:
         HttpRequestOptions options = MakeRequest(action, timeout);
         if (action == 'w') {
             options.Method = TQsRequestMethod::rmPOST;
-            options.Body.assign(body.begin(), body.end());
+            options.Body = ToBytes(body);
         }
         return ScriptReply(std::move(options), std::move(stop)).Read(maxAnswerSize);
     }
@@ -169,7 +164,7 @@ public:
     std::size_t Read(std::span<std::byte> to, const Deadline& deadline) {
         std::unique_lock lock(mutex_);
         if (!Await(lock, readers_, deadline, [this] { return HasData() || IsOver(); })) {
-            throw SocketException(DescribeSocketError("Error on data reading from the connection", EAGAIN), EAGAIN);
+            RaiseSocketError("Error on data reading from the connection", EAGAIN);
         }
         if (!HasData()) {
             if (failure_) std::rethrow_exception(failure_);
@@ -226,13 +221,13 @@ private:
     void SetWriting(bool isWriting) {
         std::lock_guard lock(mutex_);
         if (isWriting && failure_) std::rethrow_exception(failure_);
-        writingSince_ = isWriting && written_ > minBufferSize ? Clock::now() : Clock::time_point::max();
+        stuckFrom_ = isWriting && written_ > minBufferSize ? Clock::now() + stuckTime : Clock::time_point::max();
         lastUse_ = Clock::now();
         changed_.notify_all();
     }
 
     // A server that nobody listens to stops reading, too: then what it has to say is taken in while the write goes on.
-    bool IsWriteStuck() const { return writingSince_ != Clock::time_point::max() && Clock::now() - writingSince_ >= stuckTime; }
+    bool IsWriteStuck() const { return Clock::now() >= stuckFrom_; }
 
     void Receive() {
         int pause = 0;
@@ -240,11 +235,7 @@ private:
         while (!IsOver()) {
             const bool isWanted = ((readers_ > 0 || reply_) && !HasData()) || IsWriteStuck();
             if (!isWanted && (watchers_ == 0 || HasData() || isAnnounced_)) {
-                if (writingSince_ == Clock::time_point::max()) {
-                    changed_.wait(lock);
-                } else {
-                    changed_.wait_until(lock, writingSince_ + stuckTime);
-                }
+                changed_.wait_until(lock, stuckFrom_);
                 continue;
             }
             lock.unlock();
@@ -331,7 +322,8 @@ private:
     bool isAnnounced_ = false;  // the script has data that were not asked for yet
     bool hasEnded_ = false;
     std::exception_ptr failure_;
-    Clock::time_point writingSince_ = Clock::time_point::max();  // what does not fit into the buffers on the way
+    // For a write of what does not fit into the buffers on the way.
+    Clock::time_point stuckFrom_ = Clock::time_point::max();
     Clock::time_point lastUse_ = Clock::now();
     std::atomic<int> readers_ = 0;
     std::atomic<int> watchers_ = 0;
@@ -344,9 +336,9 @@ private:
 // The number of the tunnel and the seconds it lives without a request, a line each.
 int ParseReadyReply(std::string_view reply, int timeout, int& port) {
     const auto takeNumber = [&] {
-        if (reply.find('\n') == reply.npos) throw HttpException("Invalid HTTP script response on connection");
+        const bool isLine = reply.find('\n') != reply.npos;
         const auto number = TryParseDecimal<int>(Trim(FetchToken(reply, "\n")));
-        if (!number) throw HttpException("Invalid HTTP script response on connection");
+        if (!isLine || !number) throw HttpException("Invalid HTTP script response on connection");
         return *number;
     };
     port = takeNumber();
@@ -415,20 +407,16 @@ std::unique_ptr<Tunnel> OpenTunnel(const TransportPlan& plan, std::stop_token st
 class TVkVioHttp final : public TVkIOHandle {
 public:
     TVkVioHttp(const TransportPlan& plan, std::stop_token stop) : tunnel_(OpenTunnel(plan, stop)), timeout_(plan.Timeout) {}
-    ~TVkVioHttp() override {
-        if (forkMark_.Inherited()) std::ignore = tunnel_.release();  // it goes on in the parent process
-    }
 
-    void Shutdown() override { tunnel_->Shutdown(); }
-    std::size_t ReadNoWait(std::span<std::byte> to) override { return tunnel_->Read(to, AfterSeconds(timeout_)); }
-    std::size_t Write(std::span<const std::byte> from) override { return tunnel_->Write(from, timeout_); }
-    bool WaitForData(int milliseconds) override { return tunnel_->WaitForData(Deadline(milliseconds)); }
+    void Shutdown() override { (*tunnel_)->Shutdown(); }
+    std::size_t ReadNoWait(std::span<std::byte> to) override { return (*tunnel_)->Read(to, AfterSeconds(timeout_)); }
+    std::size_t Write(std::span<const std::byte> from) override { return (*tunnel_)->Write(from, timeout_); }
+    bool WaitForData(int milliseconds) override { return (*tunnel_)->WaitForData(Deadline(milliseconds)); }
     int GetTimeout() const override { return timeout_; }
     void SetTimeout(int seconds) override { timeout_ = seconds; }
 
 private:
-    const ForkMark forkMark_;
-    std::unique_ptr<Tunnel> tunnel_;
+    LeftToParent<std::unique_ptr<Tunnel>> tunnel_;
     std::atomic<int> timeout_;  // seconds, 0: none
 };
 

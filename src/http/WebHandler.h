@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "runtime/Bytes.h"
+#include "net/ByteQueue.h"
 
 // Buffered lines and blocks over a raw byte channel: what HTTP connections are made of.
 class TVkWebHandler {
@@ -37,14 +37,10 @@ protected:
 
 private:
     void WriteRaw(std::span<const std::byte> from);
-    std::span<const std::byte> Buffered() const { return std::span(readBuffer_).subspan(readPos_, readEnd_ - readPos_); }
     void FlushWriteBuffer();
-    std::size_t ReadMore(std::size_t room);  // one raw read behind the buffered bytes
-    std::size_t TakeBuffered(std::span<std::byte> to);
+    std::size_t ReadMore();  // one raw read
 
     SecretBytes writeBuffer_;  // heads hold passwords
     bool gathering_ = false;
-    Bytes readBuffer_;
-    std::size_t readPos_ = 0;
-    std::size_t readEnd_ = 0;
+    ByteQueue received_;
 };

@@ -61,7 +61,7 @@ bool NeedsNoSystemProxy(const std::string& host) {
     const auto address = SocketAddress::FromLiteral(host, TIPVersion::ivIPBoth);
     const std::string name = '.' + LowerAscii(host), list = FromEnvironment("no");
     const auto entries = SplitText(list, ", ");
-    return std::any_of(entries.begin(), entries.end(), [&](std::string_view entry) {
+    return std::ranges::any_of(entries, [&](std::string_view entry) {
         if (entry.empty() || entry == "*") return !entry.empty();
         if (address) return HasAddress(entry, *address);
         return name.ends_with((entry.starts_with('.') ? "" : ".") + LowerAscii(entry));

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
 
 // Who asks for encryption gets it or an error.
@@ -19,7 +20,7 @@ TVkVioHandler::TVkVioHandler(TransportPlan plan, TVkIOHandler handler)
 }
 
 TVkVioHandler::~TVkVioHandler() {
-    TVkVioHandler::Close();
+    Close();
     WaitForOnClose();
 }
 
@@ -47,13 +48,7 @@ bool TVkVioHandler::GetConnected() const { return Current() != nullptr; }
 
 void TVkVioHandler::Connect() {
     InternalClose();
-    std::stop_token stop;
-    {
-        std::lock_guard guard(handleLock_);
-        Reopen();
-        abort_ = std::stop_source();
-        stop = abort_.get_token();
-    }
+    const std::stop_token stop = Reopen();
     std::shared_ptr<TVkIOHandle> handle;
     try {
         handle = handler_(plan_, stop);
@@ -71,30 +66,15 @@ void TVkVioHandler::Connect() {
     handle_ = std::move(handle);
 }
 
-void TVkVioHandler::Close() {
-    if (!Inherited()) {
-        std::stop_source abort;
-        {
-            std::lock_guard guard(handleLock_);
-            abort = abort_;
-        }
-        abort.request_stop();
-    }
-    TVkVio::Close();
-}
-
 void TVkVioHandler::Shutdown() {
     if (auto handle = Current()) handle->Shutdown();
 }
 
 void TVkVioHandler::InternalClose() {
-    std::shared_ptr<TVkIOHandle> closed;  // disconnects outside the lock
-    if (Inherited()) {
-        closed = std::move(handle_);
-    } else {
-        std::lock_guard guard(handleLock_);
-        closed = std::move(handle_);
-    }
+    std::unique_lock guard(handleLock_, std::defer_lock);
+    if (!Inherited()) guard.lock();
+    const auto closed = std::move(handle_);  // disconnects outside the lock
+    if (guard) guard.unlock();
 }
 
 // A handler raises; a stream answers 0 and keeps the reason.
@@ -129,41 +109,21 @@ std::size_t TVkVioHandler::WriteNoWait(std::span<const std::byte> from) {
 
 bool TVkVioHandler::WaitForData(int milliseconds) {
     auto handle = Current();
-    return handle && (Buffered() > 0 || handle->WaitForData(milliseconds));
+    return handle && (HasBuffered() || handle->WaitForData(milliseconds));
 }
 
 void TVkVioHandler::SetIsSecure(bool secure) {
-    if (secure) wantsTls_ = true;
-    if (const auto handle = Current()) {
-        try {
-            if (secure && Buffered() > 0) throw SocketException("Unexpected data before the start of the secure connection", 0);
-            secure ? StartTls(*handle) : handle->SetIsSecure(false);
-        } catch (...) {
-            if (secure) Close();  // what comes next is not for everybody's eyes
-            throw;
-        }
+    const auto handle = Current();
+    if (!secure) {
+        if (handle) handle->SetIsSecure(false);
+        wantsTls_ = false;
+        return;
     }
-    wantsTls_ = secure;
-}
-
-bool TVkVioHandler::GetIsSecure() const {
-    auto handle = Current();
-    return handle && handle->GetIsSecure();
-}
-
-Bytes TVkVioHandler::EndpointBinding() const {
-    auto handle = Current();
-    return handle ? handle->EndpointBinding() : Bytes();
-}
-
-std::shared_ptr<const TQsSSLSessionInfo> TVkVioHandler::GetSessionInfo() const {
-    auto handle = Current();
-    return handle ? handle->GetSessionInfo() : nullptr;
-}
-
-std::shared_ptr<Socket> TVkVioHandler::GetSocket() const {
-    auto handle = Current();
-    return handle ? handle->GetSocket() : nullptr;
+    wantsTls_ = true;
+    if (!handle) return;
+    const OnFailure closing([this] { Close(); });  // what comes next is not for everybody's eyes
+    if (HasBuffered()) throw SocketException("Unexpected data before the start of the secure connection", 0);
+    StartTls(*handle);
 }
 
 void TVkVioHandler::Renegotiate() {

@@ -13,8 +13,7 @@ public:
     virtual void Shutdown() = 0;  // from any thread; wakes a blocked reader
 
     virtual std::size_t ReadNoWait(std::span<std::byte> to) = 0;  // waits for the first byte; 0 only at the end of the stream
-    // Everything, or less when the connection is gone. What the peer sends meanwhile is taken in and kept for the next read:
-    // a peer that nobody listens to stops reading, too.
+    // Everything, or less when the connection is gone. Takes in what the peer sends meanwhile, as TVkVio::Write does.
     virtual std::size_t Write(std::span<const std::byte> from) = 0;
     virtual bool WaitForData(int milliseconds) = 0;  // below 0: without limit
     virtual int GetTimeout() const = 0;              // seconds, 0: none
@@ -40,7 +39,6 @@ public:
     void SetSendTimeout(int seconds) override;  // of the open connection
     bool GetConnected() const override;
     void Connect() override;
-    void Close() override;  // also ends a Connect that another thread is in
     void Shutdown() override;
 
     std::size_t ReadNoWait(std::span<std::byte> to) override;
@@ -49,15 +47,19 @@ public:
 
     // Raises also when bytes have been read ahead that nothing protected.
     void SetIsSecure(bool secure) override;
-    bool GetIsSecure() const override;
-    Bytes EndpointBinding() const override;
-    std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const override;
-    std::shared_ptr<Socket> GetSocket() const override;
+    bool GetIsSecure() const override { return Ask(&TVkIOHandle::GetIsSecure); }
+    Bytes EndpointBinding() const override { return Ask(&TVkIOHandle::EndpointBinding); }
+    std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const override { return Ask(&TVkIOHandle::GetSessionInfo); }
+    std::shared_ptr<Socket> GetSocket() const override { return Ask(&TVkIOHandle::GetSocket); }
     void Renegotiate();
 
 private:
     void InternalClose() override;
     std::shared_ptr<TVkIOHandle> Current() const;
+    template <class Answer> Answer Ask(Answer (TVkIOHandle::*question)() const) const {
+        const auto handle = Current();
+        return handle ? (handle.get()->*question)() : Answer();
+    }
     template <class Action> std::size_t Guarded(Action action);
 
     const TransportPlan plan_;
@@ -66,5 +68,4 @@ private:
     std::shared_ptr<TVkIOHandle> handle_;  // shared with a reader that another thread closes under it
     std::atomic<int> timeout_;             // of the next handle
     std::atomic<bool> wantsTls_ = false;   // the next handle, too
-    std::stop_source abort_;               // of the Connect under way
 };

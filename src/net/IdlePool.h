@@ -222,7 +222,6 @@ private:
         if (entry.Connection && !forkMark_.Inherited() && IsYoung(entry) && IsWanted(entry)) {
             try {
                 key_->Reset(*entry.Connection);
-                entry.Since.Round = GetRound();
                 if (Keep(entry)) return true;
             } catch (const std::exception&) {
                 // The next user gets another one.
@@ -236,14 +235,11 @@ private:
         return !isRetired_ && entry.Since.Version >= firstGoodVersion_ && static_cast<int>(idle_.size()) < key_->MaxPoolSize;
     }
 
-    bool IsWanted(const Entry& entry) const {
+    // Whether a connection that comes back now may stay.
+    bool IsWanted(Entry& entry) const {
         std::lock_guard lock(mutex_);
+        entry.Since.Round = now_.Round;
         return CanKeep(entry);
-    }
-
-    unsigned GetRound() const {
-        std::lock_guard lock(mutex_);
-        return now_.Round;
     }
 
     bool Keep(Entry& entry) {
@@ -261,7 +257,7 @@ private:
         if (forkMark_.Inherited()) return;  // a thread of the parent process may have held the mutex
         std::lock_guard lock(mutex_);
         --used_;
-        changed_.notify_all();  // a single waiter might be giving up just now
+        changed_.notify_all();
     }
 
     static void Disconnect(Entry& entry) noexcept {
@@ -300,7 +296,6 @@ public:
         if (!IsInherited()) Retire();
     }
 
-    // Closes the idle connections, and keeps none from now on.
     void Retire() {
         for (const auto& pool : GetPools()) pool->Retire();
     }

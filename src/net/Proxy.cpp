@@ -19,16 +19,13 @@ constexpr std::uint8_t ipv4Type = 1, nameType = 3, ipv6Type = 4;
 constexpr int socks4Granted = 90;
 constexpr std::size_t maxReplySize = 1024;
 
-[[noreturn]] void ThrowLastError(const TVkVio& vio) {
-    std::string reason = vio.LastError();
-    throw SocketException(reason.empty() ? "The proxy has closed the connection" : reason, vio.LastErrorCode());
-}
+constexpr auto isClosed = "The proxy has closed the connection";
 
 // Exactly that many bytes, however they are cut up on the way: what follows belongs to the target.
 void ReadExactly(TVkVio& vio, std::span<std::byte> to) {
     while (!to.empty()) {
         std::size_t count = vio.ReadNoWait(to);
-        if (count == 0) ThrowLastError(vio);
+        if (count == 0) vio.RaiseLastError(isClosed);
         to = to.subspan(count);
     }
 }
@@ -39,16 +36,15 @@ template <std::size_t Size> std::array<std::uint8_t, Size> ReadNumbers(TVkVio& v
     return numbers;
 }
 
-void Send(TVkVio& vio, const ByteBuffer& request) {
-    if (vio.Write(request.Data()) != request.Size()) ThrowLastError(vio);
+void Send(TVkVio& vio, std::span<const std::byte> request) {
+    if (vio.Write(request) != request.size()) vio.RaiseLastError(isClosed);
 }
 
-void Send(TVkVio& vio, const SecretText& request) {
-    if (vio.Write(AsBytes(request)) != std::string_view(request).size()) ThrowLastError(vio);
-}
-
-void AppendNumbers(ByteBuffer& buffer, std::initializer_list<std::uint8_t> numbers) {
-    buffer.Append(std::as_bytes(std::span(numbers.begin(), numbers.size())));
+// A message that begins with these bytes.
+ByteBuffer Message(std::initializer_list<std::uint8_t> start) {
+    ByteBuffer message;
+    message.Append(std::as_bytes(std::span(start.begin(), start.size())));
+    return message;
 }
 
 // One byte tells the length.
@@ -72,31 +68,18 @@ void AppendSocks5Address(ByteBuffer& buffer, const std::string& host, int port) 
 
 // The address block of a request or a reply.
 ProxyAddress ReadSocks5Address(TVkVio& vio, int type, const std::string& unknownType) {
-    std::string host;
-    if (type == nameType) {
-        host.resize(ReadNumbers<1>(vio)[0]);
-        ReadExactly(vio, std::as_writable_bytes(std::span(host)));
-    } else if (type == ipv4Type) {
-        const auto bytes = ReadNumbers<4>(vio);
-        host = AddressText(std::as_bytes(std::span(bytes)));
-    } else if (type == ipv6Type) {
-        const auto bytes = ReadNumbers<16>(vio);
-        host = AddressText(std::as_bytes(std::span(bytes)));
-    } else {
-        throw SocketException(unknownType, 0);
-    }
+    if (type != nameType && type != ipv4Type && type != ipv6Type) throw SocketException(unknownType, 0);
+    std::string host(type == nameType ? ReadNumbers<1>(vio)[0] : type == ipv4Type ? 4 : 16, '\0');
+    ReadExactly(vio, std::as_writable_bytes(std::span(host)));
+    if (type != nameType) host = AddressText(AsBytes(host));
     auto port = ReadNumbers<2>(vio);
     return {host, LoadBE<std::uint16_t>(port.data())};
 }
 
 void LogInToSocks5(TVkVio& vio, const TProxyOptions& proxy) {
-    ByteBuffer greeting;
-    if (proxy.Username.empty()) {
-        AppendNumbers(greeting, {socks5, 1, noAuthentication});
-    } else {
-        AppendNumbers(greeting, {socks5, 2, noAuthentication, passwordAuthentication});
-    }
-    Send(vio, greeting);
+    ByteBuffer greeting = Message({socks5, 1, noAuthentication});
+    if (!proxy.Username.empty()) greeting = Message({socks5, 2, noAuthentication, passwordAuthentication});
+    Send(vio, greeting.Data());
     auto [version, method] = ReadNumbers<2>(vio);
     if (version != socks5 || method == noMethod) throw SocketException("Socks access denided", 0);
     if (method != passwordAuthentication) return;
@@ -104,7 +87,7 @@ void LogInToSocks5(TVkVio& vio, const TProxyOptions& proxy) {
     SecretText login = "\1";
     AppendShortText(login, proxy.Username);
     AppendShortText(login, proxy.Password);
-    Send(vio, login);
+    Send(vio, AsBytes(login));
     if (ReadNumbers<2>(vio)[1] != 0) throw SocketException("Socks access denided", 0);
 }
 
@@ -120,7 +103,7 @@ std::string ReadHttpResponseHeader(TVkVio& vio) {
         if (size + end.size() >= maxReplySize) throw SocketException("HTTP response is too large", 0);
         head.resize(size + (head.empty() ? 16 : end.size() - matched));
         std::size_t count = vio.ReadNoWait(std::as_writable_bytes(std::span(head).subspan(size)));
-        if (count == 0) ThrowLastError(vio);
+        if (count == 0) vio.RaiseLastError(isClosed);
         head.resize(size + count);
     }
     head.resize(head.size() - end.size());
@@ -148,9 +131,7 @@ SocksRequest ReadSocks5Request(TVkVio& vio) {
     if (methods.find(noAuthentication) == methods.npos && methods.find(passwordAuthentication) == methods.npos) {
         throw SocketException("Unsupported Socks auth type", 0);
     }
-    ByteBuffer answer;
-    AppendNumbers(answer, {socks5, noAuthentication});
-    Send(vio, answer);
+    Send(vio, Message({socks5, noAuthentication}).Data());
 
     auto [version, command, reserved, type] = ReadNumbers<4>(vio);
     if (version != socks5) throw SocketException("Unknown Socks version", 0);
@@ -181,28 +162,26 @@ void HttpConnect(TVkVio& vio, const ProxyAddress& target, const TProxyOptions& p
         request.Append(fmt::sprintf("CONNECT %s HTTP/1.1\r\nHost: %s%s\r\nProxy-Authorization: ", host, host, agent));
         request.Append(EncodeLogin(proxy.Username, proxy.Password)).Append("\r\n\r\n");
     }
-    Send(vio, request);
+    Send(vio, AsBytes(request));
     CheckHttpResponse(ReadHttpResponseHeader(vio));
 }
 
 void Socks4Connect(TVkVio& vio, const SocketAddress& target, const TProxyOptions& proxy) {
     if (proxy.Username.find('\0') != std::string::npos) throw ArgumentException("A user name must not contain a zero byte");
-    ByteBuffer request;
-    AppendNumbers(request, {socks4, connectCommand});
+    ByteBuffer request = Message({socks4, connectCommand});
     request.AppendBE<std::uint16_t>(CheckPort(target.Port()));
     request.Append(target.AddressBytes());
     request.Append(proxy.Username);
-    AppendNumbers(request, {0});
-    Send(vio, request);
+    request.AppendBE<std::uint8_t>(0);
+    Send(vio, request.Data());
     if (ReadNumbers<8>(vio)[1] != socks4Granted) throw SocketException("Socks access denided", 0);
 }
 
 void Socks5Connect(TVkVio& vio, const ProxyAddress& target, const TProxyOptions& proxy) {
     LogInToSocks5(vio, proxy);
-    ByteBuffer request;
-    AppendNumbers(request, {socks5, connectCommand, 0});
+    ByteBuffer request = Message({socks5, connectCommand, 0});
     AppendSocks5Address(request, target.Host, target.Port);
-    Send(vio, request);
+    Send(vio, request.Data());
 
     auto [version, reply, reserved, type] = ReadNumbers<4>(vio);
     if (reply != 0) throw SocketException(fmt::sprintf("Socks access denided [%d]", reply), 0);
@@ -223,14 +202,14 @@ SocksRequest ReadSocksRequest(TVkVio& vio) {
 void WriteSocksReply(TVkVio& vio, const SocksRequest& request) {
     ByteBuffer reply;
     if (request.Version == TVkSocksVersion::svSocks4) {
-        AppendNumbers(reply, {0, socks4Granted, 0, 0, 0, 0, 0, 0});
+        reply = Message({0, socks4Granted, 0, 0, 0, 0, 0, 0});
     } else if (request.Version == TVkSocksVersion::svSocks5) {
-        AppendNumbers(reply, {socks5, 0, 0});
+        reply = Message({socks5, 0, 0});
         // Some clients understand nothing but an address here.
         const bool isName = !SocketAddress::FromLiteral(request.Host, TIPVersion::ivIPBoth);
         AppendSocks5Address(reply, isName ? "0.0.0.0" : request.Host, request.Port);
     } else {
         throw SocketException("Unknown Socks version", 0);
     }
-    Send(vio, reply);
+    Send(vio, reply.Data());
 }

@@ -27,6 +27,7 @@
 #include "runtime/TimeLimit.h"
 
 using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
 namespace {
 
@@ -47,13 +48,17 @@ std::uint64_t Identify(int handle) {
     return getsockopt(handle, SOL_SOCKET, SO_COOKIE, &cookie, &size) == 0 ? cookie : 0;
 }
 
-// Never waits.
-Transfer Receive(int handle, std::span<std::byte> to) {
+// Calls a function that sends or receives without waiting.
+template <class Call> Transfer Try(Call call) {
     ssize_t count;
-    do count = recv(handle, to.data(), to.size(), MSG_DONTWAIT);
+    do count = call();
     while (count < 0 && errno == EINTR);
     if (count < 0) return {0, errno};
     return {static_cast<std::size_t>(count), 0};
+}
+
+Transfer Receive(int handle, std::span<std::byte> to) {
+    return Try([&] { return recv(handle, to.data(), to.size(), MSG_DONTWAIT); });
 }
 
 bool HasSeveralCores() {
@@ -67,7 +72,7 @@ class LookUpUnderWay {
 public:
     LookUpUnderWay() {
         const std::lock_guard lock(start_);
-        lastStart_ = std::chrono::steady_clock::now();
+        lastStart_ = Clock::now();
         ++count_;
     }
     ~LookUpUnderWay() {
@@ -83,7 +88,7 @@ public:
 private:
     static void BeforeFork() {
         start_.lock();
-        while (count_ > 0 && std::chrono::steady_clock::now() < lastStart_ + 1s) std::this_thread::sleep_for(100us);
+        while (count_ > 0 && Clock::now() < lastStart_ + 1s) std::this_thread::sleep_for(100us);
     }
     static void InParent() { start_.unlock(); }
     static void InChild() {
@@ -92,7 +97,7 @@ private:
     }
 
     static constinit inline std::mutex start_;
-    static constinit inline std::chrono::steady_clock::time_point lastStart_;
+    static constinit inline Clock::time_point lastStart_;
     static constinit inline std::atomic<int> count_ = 0;
     [[maybe_unused]] static inline const int isKnown_ = pthread_atfork(BeforeFork, InParent, InChild);
 };
@@ -156,27 +161,20 @@ std::optional<SocketAddress> SocketAddress::FromLiteral(const std::string& text,
     return std::nullopt;
 }
 
-std::optional<SocketAddress> SocketAddress::LocalOf(int handle) {
+static std::optional<SocketAddress> FindEnd(int handle, decltype(getsockname)& find) {
     SocketAddress address;
-    socklen_t size = sizeof address.storage_;
-    if (getsockname(handle, address.Data(), &size) != 0) return std::nullopt;
+    socklen_t size = sizeof(sockaddr_storage);
+    if (find(handle, address.Data(), &size) != 0) return std::nullopt;
     return address;
 }
 
-std::optional<SocketAddress> SocketAddress::RemoteOf(int handle) {
-    SocketAddress address;
-    socklen_t size = sizeof address.storage_;
-    if (getpeername(handle, address.Data(), &size) != 0) return std::nullopt;
-    return address;
-}
+std::optional<SocketAddress> SocketAddress::LocalOf(int handle) { return FindEnd(handle, getsockname); }
+std::optional<SocketAddress> SocketAddress::RemoteOf(int handle) { return FindEnd(handle, getpeername); }
 
 std::span<const std::byte> SocketAddress::AddressBytes() const {
-    if (Family() == AF_INET) {
-        return std::as_bytes(std::span(&reinterpret_cast<const sockaddr_in*>(&storage_)->sin_addr, 1));
-    }
-    if (Family() == AF_INET6) {
-        return std::as_bytes(std::span(&reinterpret_cast<const sockaddr_in6*>(&storage_)->sin6_addr, 1));
-    }
+    const auto* start = reinterpret_cast<const std::byte*>(&storage_);
+    if (Family() == AF_INET) return {start + offsetof(sockaddr_in, sin_addr), sizeof(in_addr)};
+    if (Family() == AF_INET6) return {start + offsetof(sockaddr_in6, sin6_addr), sizeof(in6_addr)};
     throw SocketException("Unknown socket error", 0);
 }
 
@@ -300,12 +298,7 @@ int Socket::Connect(const SocketAddress& address, std::stop_token stop) const {
 Transfer Socket::TryRead(std::span<std::byte> to) const { return Receive(Handle(), to); }
 
 Transfer Socket::TryWrite(std::span<const std::byte> from) const {
-    const int handle = Handle();
-    ssize_t count;
-    do count = send(handle, from.data(), from.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
-    while (count < 0 && errno == EINTR);
-    if (count < 0) return {0, errno};
-    return {static_cast<std::size_t>(count), 0};
+    return Try([&] { return send(Handle(), from.data(), from.size(), MSG_NOSIGNAL | MSG_DONTWAIT); });
 }
 
 Transfer Socket::Read(std::span<std::byte> to, std::size_t answered, const Deadline& deadline) {
@@ -341,20 +334,20 @@ Transfer Socket::SleepAndRead(int handle, std::span<std::byte> to, const Deadlin
 
 // The start of an answer: all of it, when it is a short one.
 Transfer Socket::ReadFirst(std::span<std::byte> to, const Deadline& deadline) {
-    const auto start = std::chrono::steady_clock::now();
+    const auto start = Clock::now();
     const int handle = Handle();
     Transfer transfer{0, EAGAIN};
     if (answerWait_.Looks()) {
         do {
             transfer = Receive(handle, to);
-        } while (transfer.Error == EAGAIN && sched_yield() == 0 && std::chrono::steady_clock::now() < start + lookTime);
-        if (std::chrono::steady_clock::now() > start + 20 * lookTime) answerWait_.LostCore();
+        } while (transfer.Error == EAGAIN && sched_yield() == 0 && Clock::now() < start + lookTime);
+        if (Clock::now() > start + 20 * lookTime) answerWait_.LostCore();
     }
     if (transfer.Error == EAGAIN) {
         if (answerWait_.Looks()) answerWait_.HasMissed();
         transfer = SleepAndRead(handle, to, deadline);
     }
-    answerWait_.Add(std::chrono::steady_clock::now() - start);
+    answerWait_.Add(Clock::now() - start);
     return transfer;
 }
 

@@ -9,6 +9,7 @@
 
 #include "net/Proxy.h"
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 #include "runtime/SecretText.h"
 #include "runtime/TimeLimit.h"
 
@@ -59,29 +60,13 @@ TVkVioTcp::TVkVioTcp(std::shared_ptr<Socket> accepted, const SocketAddress& peer
 }
 
 TVkVioTcp::~TVkVioTcp() {
-    TVkVioTcp::Close();
+    Close();
     WaitForOnClose();
 }
 
-void TVkVioTcp::Close() {
-    if (!Inherited()) {
-        std::lock_guard guard(abortLock_);
-        abort_.request_stop();
-    }
-    TVkVio::Close();
-}
-
-std::stop_token TVkVioTcp::Begin() {
-    std::lock_guard guard(abortLock_);
-    Reopen();
-    abort_ = std::stop_source();
-    return abort_.get_token();
-}
-
-// Without a host name there is none.
 TProxyOptions TVkVioTcp::FindProxy() {
     TProxyOptions proxy = proxy_.For(host_);
-    systemProxyFound_ = proxy.SystemProxyFound;
+    proxy_.SystemProxyFound = proxy.SystemProxyFound;
     // An HTTP client that speaks to its proxy itself has made the proxy our target.
     if (proxy.IsWebProxy && proxy.SocksVersion == TVkSocksVersion::svNoSocks) proxy.Hostname.clear();
     return proxy;
@@ -120,31 +105,27 @@ void TVkVioTcp::ReachGateway(const ProxyAddress& to, std::stop_token stop) {
         Reach(to, ipVersion_, stop);
     } catch (const SocketException& failure) {
         if (stop.stop_requested() || Deadline(-1).Left() == 0) throw;
-        const bool isUnknown = failure.ErrorCode == 0;
         try {
             return Reach(to, ipVersion_ == TIPVersion::ivIPv4 ? TIPVersion::ivIPv6 : TIPVersion::ivIPv4, stop);
         } catch (const SocketException&) {
-            if (isUnknown) throw;
+            if (failure.ErrorCode == 0) throw;  // the host was unknown
         }
         throw;
     }
 }
 
 void TVkVioTcp::Connect() {
-    std::stop_token stop = Begin();
+    const std::stop_token stop = Reopen();
     const TimeLimit limit(AfterSeconds(GetConnectionTimeout()));  // for all of it, however slowly a proxy answers
     try {
+        const OnFailure closing([this] { InternalClose(); });
         const TProxyOptions proxy = FindProxy();
         const bool hasProxy = !proxy.Hostname.empty();
         const ProxyAddress to = hasProxy ? ProxyAddress{proxy.Hostname, proxy.Port} : ProxyAddress{host_, port_};
         isGateway_ || hasProxy ? ReachGateway(to, stop) : Reach(to, ipVersion_, stop);
         if (hasProxy) PassProxy(proxy, stop);
     } catch (const SocketException& failure) {
-        InternalClose();
         SetError(failure.what(), failure.ErrorCode);
-        throw;
-    } catch (...) {
-        InternalClose();
         throw;
     }
 }
@@ -178,7 +159,7 @@ void TVkVioTcp::Bind() {
     if (GetConnected()) throw SocketException("Socket error", 0);
     const TimeLimit limit(AfterSeconds(GetConnectionTimeout()));
     if (bindAddress_.empty()) bindAddress_ = ipVersion_ == TIPVersion::ivIPv4 ? "0.0.0.0" : "::";
-    std::stop_token stop = Begin();
+    const std::stop_token stop = Reopen();
     try {
         SocketAddress address = Resolve({bindAddress_, bindPort_}, ipVersion_, stop);
         Adopt(MakeBoundSocket(address));

@@ -21,7 +21,6 @@ public:
     void SetIsGateway(bool isGateway) { isGateway_ = isGateway; }
 
     void Connect() override;
-    void Close() override;  // also ends a Connect that another thread is in
 
     void Listen(int backlog);
     std::unique_ptr<TVkVioTcp> Accept();  // waits for the next connection; Close wakes it
@@ -36,12 +35,10 @@ public:
     TIPVersion IPVersion() const { return ipVersion_; }
     const std::string& UserAgent() const { return userAgent_; }
     const TProxyOptions& ProxyOptions() const { return proxy_; }
-    bool SystemProxyFound() const { return systemProxyFound_; }
 
 private:
     TVkVioTcp(std::shared_ptr<Socket> accepted, const SocketAddress& peer, TIPVersion version);
 
-    std::stop_token Begin();
     void Reach(const ProxyAddress& to, TIPVersion version, std::stop_token stop);
     void ReachGateway(const ProxyAddress& to, std::stop_token stop);
     std::shared_ptr<Socket> MakeSocket(int family) const;
@@ -54,13 +51,10 @@ private:
     const std::string host_;
     const int port_;
     const TIPVersion ipVersion_;
-    const TProxyOptions proxy_;
+    TProxyOptions proxy_;
     const std::string userAgent_;
     std::string bindAddress_;
     int bindPort_ = 0;
-    bool systemProxyFound_ = false;
     bool isGateway_ = false;
     std::optional<SocketAddress> remote_;
-    std::mutex abortLock_;
-    std::stop_source abort_;  // of the present connect
 };

@@ -9,7 +9,7 @@ TQsTCPServerThread::TQsTCPServerThread(TQsTCPServerEvents events, const std::str
     : events_(std::move(events)), maxConnections_(maxConnections), listener_(host, port, version) {
     listener_.SetBindAddress(host, port);
     listener_.SetReceiveTimeout(timeout);
-    if (events_.OnBeforeBind) events_.OnBeforeBind(*this);
+    events_.OnBeforeBind(*this);
     listener_.Bind();
     listener_.SetSocketOption(SOL_SOCKET, SO_KEEPALIVE, keepAlive ? 1 : 0);
     listener_.Listen(backlog);
@@ -27,25 +27,20 @@ void TQsTCPServerThread::Terminate() {
 }
 
 void TQsTCPServerThread::Execute(const std::stop_token& stop) {
-    if (started_.Wait(-1, stop)) {
-        try {
-            if (events_.OnStart) events_.OnStart(*this);
-            while (!stop.stop_requested() && !CheckStop()) AcceptNext(stop);
-            listener_.Close();
-        } catch (const std::exception&) {  // the server ends, and OnEnd tells
-        }
-        try {
-            if (events_.OnEnd) events_.OnEnd(*this);
-        } catch (const std::exception&) {
-        }
+    if (!started_.Wait(-1, stop)) return;
+    try {
+        events_.OnStart(*this);
+        while (!stop.stop_requested() && !CheckStop()) AcceptNext(stop);
+        listener_.Close();
+    } catch (const std::exception&) {  // the server ends, and OnEnd tells
     }
-    finished_ = true;
+    events_.OnEnd(*this);
 }
 
 bool TQsTCPServerThread::CheckStop() {
     if (maxConnections_ > 0 && acceptedCount_ >= maxConnections_) return true;
     bool stop = false;
-    if (events_.OnCheckStop) events_.OnCheckStop(*this, stop);
+    events_.OnCheckStop(*this, stop);
     return stop;
 }
 
@@ -55,10 +50,10 @@ void TQsTCPServerThread::AcceptNext(const std::stop_token& stop) {
         auto accepted = listener_.Accept();
         isAccepted = true;
         ++acceptedCount_;
-        if (events_.OnAccept) events_.OnAccept(*this, std::move(accepted));
+        events_.OnAccept(*this, std::move(accepted));
     } catch (const std::exception& error) {
         if (stop.stop_requested()) return;
-        if (events_.OnError) events_.OnError(*this, error);
+        events_.OnError(*this, error);
         if (!isAccepted) Event().Wait(100, stop);  // such as when there are no more files to open: the next try would fail, too
     }
 }

@@ -8,15 +8,15 @@ class TQsTCPServerThread;
 
 // On the thread of the server.
 struct TQsTCPServerEvents {
-    using Event = std::function<void(TQsTCPServerThread& server)>;
+    using Event = EventHandler<void(TQsTCPServerThread& server)>;
     Event OnBeforeBind;  // on the thread that makes the server, which may still change its Listener()
     Event OnStart;
     Event OnEnd;  // always the last one, also after a failure
     // Without it each connection is closed at once.
-    std::function<void(TQsTCPServerThread& server, std::unique_ptr<TVkVioTcp> accepted)> OnAccept;
-    std::function<void(TQsTCPServerThread& server, bool& stop)> OnCheckStop;  // before each connection
+    EventHandler<void(TQsTCPServerThread& server, std::unique_ptr<TVkVioTcp> accepted)> OnAccept;
+    EventHandler<void(TQsTCPServerThread& server, bool& stop)> OnCheckStop;  // before each connection
     // About a connection that could not be accepted, or a handler that has raised. The server goes on.
-    std::function<void(TQsTCPServerThread& server, const std::exception& error)> OnError;
+    EventHandler<void(TQsTCPServerThread& server, const std::exception& error)> OnError;
 };
 
 // Listens on a port and hands over who connects, from StartAccepting until this object goes. No event may destroy it.
@@ -33,7 +33,7 @@ public:
 
     TVkVioTcp& Listener() { return listener_; }
     int AcceptedCount() const { return acceptedCount_; }
-    bool Finished() const { return finished_; }
+    bool Finished() const { return thread_ && thread_->IsFinished(); }
 
 private:
     void Execute(const std::stop_token& stop);
@@ -45,7 +45,6 @@ private:
     TVkVioTcp listener_;
     Event started_;
     std::atomic<int> acceptedCount_ = 0;
-    std::atomic<bool> finished_ = false;
     std::optional<WorkerThread> thread_;
 };
 

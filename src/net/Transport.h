@@ -35,6 +35,8 @@ struct TransportPlan : TransportOptions {
     // The TLS session of an earlier connection to the same server, to be resumed if its certificate is still good enough.
     std::shared_ptr<const TQsSSLSessionInfo> SessionInfo;
 
+    bool operator==(const TransportPlan&) const = default;
+
     // A new connected stream that owns everything below it. With TLS the stream can SetIsSecure(true), and is still in the
     // clear. Raises SocketException when the server is not reached, NotSupportedException when a handler is missing. A stop
     // that is asked for meanwhile ends the attempt.

@@ -18,13 +18,22 @@ void TVkVio::SetTimeout(int seconds) {
     SetConnectionTimeout(seconds);
 }
 
-void TVkVio::Reopen() {
+std::stop_token TVkVio::Reopen() {
     ClearError();
-    readPos_ = readEnd_ = 0;
+    buffered_ = {};
+    std::lock_guard guard(lock_);
     closed_ = false;
+    connecting_ = std::stop_source();
+    return connecting_.get_token();
 }
 
 void TVkVio::Close() {
+    if (!Inherited()) {
+        std::unique_lock guard(lock_);
+        std::stop_source connecting = connecting_;
+        guard.unlock();
+        connecting.request_stop();
+    }
     if (closed_.exchange(true)) return;
     try {
         Shutdown();
@@ -32,32 +41,18 @@ void TVkVio::Close() {
     }
     InternalClose();
     if (Inherited()) return;
-    std::function<void(TVkVio&)> onClose;
-    {
-        std::lock_guard guard(lock_);
-        onClose = std::exchange(onClose_, nullptr);
-    }
+    const auto onClose = SetOnClose(nullptr);
     try {
         if (onClose) calls_.Run([&] { onClose(*this); });
     } catch (...) {  // the stream is closed whatever the handler does
     }
 }
 
-std::size_t TVkVio::TakeBuffered(std::span<std::byte> to) {
-    std::size_t count = std::min(to.size(), Buffered());
-    std::copy_n(readBuffer_.get() + readPos_, count, to.data());
-    readPos_ += count;
-    if (readPos_ == readEnd_) readPos_ = readEnd_ = 0;
-    return count;
-}
-
 std::size_t TVkVio::Read(std::span<std::byte> to) {
-    std::size_t done = TakeBuffered(to);
+    std::size_t done = buffered_.Take(to);
     if (done < to.size() && to.size() - done < directReadSize) {
-        if (!readBuffer_) readBuffer_.reset(new std::byte[readBufferSize]);
-        readEnd_ = ReadNoWait({readBuffer_.get(), readBufferSize});
-        if (readEnd_ == 0) return done;
-        done += TakeBuffered(to.subspan(done));
+        if (buffered_.Receive(readBufferSize, [this](auto memory) { return ReadNoWait(memory); }) == 0) return done;
+        done += buffered_.Take(to.subspan(done));
     }
     while (done < to.size()) {
         std::size_t count = ReadNoWait(to.subspan(done));
@@ -83,6 +78,11 @@ std::string TVkVio::LastError() const {
     if (Inherited()) return "The connection belongs to the parent process";
     std::lock_guard guard(lock_);
     return lastError_;
+}
+
+void TVkVio::RaiseLastError(const char* otherwise) const {
+    const std::string reason = LastError();
+    throw SocketException(reason.empty() ? otherwise : reason, lastErrorCode_);
 }
 
 bool TVkVio::IsTimeout() const { return lastErrorCode_ == EAGAIN; }

@@ -6,9 +6,10 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <stop_token>
 #include <string>
 
-#include "runtime/Bytes.h"
+#include "net/ByteQueue.h"
 #include "runtime/HandlerCalls.h"
 #include "runtime/Sync.h"
 
@@ -39,7 +40,7 @@ public:
     virtual bool GetConnected() const { return !closed_; }
     virtual void Connect() = 0;  // raises SocketException; the last error stays readable
     virtual void Shutdown() {}   // ends the stream in both directions; a blocked reader returns
-    virtual void Close();        // any number of times; never raises
+    void Close();                // any number of times; never raises; ends a Connect that another thread is in, too
 
     // What has arrived, straight from the transport: waits for the first byte, up to the receive time-out, and for no other.
     // 0 is the end of the stream when LastErrorCode() is 0, else a failure; IsTimeout() tells a time-out.
@@ -80,6 +81,7 @@ public:
     std::string LastError() const;
     int LastErrorCode() const { return lastErrorCode_; }  // an errno value, 0: none
     bool IsTimeout() const;
+    [[noreturn]] void RaiseLastError(const char* otherwise) const;  // when there is none
 
     // Called once, by the call of Close that closes. Returns the handler that was set before.
     std::function<void(TVkVio&)> SetOnClose(std::function<void(TVkVio&)> handler);
@@ -89,16 +91,15 @@ protected:
 
     void WaitForOnClose() { calls_.End(); }  // unless it is OnClose that destroys the stream
 
-    void Reopen();  // for Connect: the stream is open again and nothing is buffered
+    // For Connect: the stream is open again and nothing is buffered. A stop is asked for when somebody closes it.
+    std::stop_token Reopen();
     void ClearError();
     void SetError(std::string text, int code);
     [[noreturn]] void Fail(const std::string& text, int code);  // sets the last error and raises it
     bool Inherited() const { return forkMark_.Inherited(); }    // a forked child leaves the stream and its locks alone
-    std::size_t Buffered() const { return readEnd_ - readPos_; }
+    bool HasBuffered() const { return !buffered_.IsEmpty(); }
 
 private:
-    std::size_t TakeBuffered(std::span<std::byte> to);
-
     const ForkMark forkMark_;
     std::atomic<bool> closed_ = false;
     mutable std::mutex lock_;  // the members below, up to the read buffer
@@ -106,9 +107,8 @@ private:
     std::atomic<int> lastErrorCode_ = 0;
     std::atomic<bool> hasError_ = false;  // also set for errors without a code
     std::function<void(TVkVio&)> onClose_;
+    std::stop_source connecting_{std::nostopstate};
     const HandlerCalls calls_;
 
-    std::unique_ptr<std::byte[]> readBuffer_;  // made by the first small Read
-    std::size_t readPos_ = 0;
-    std::size_t readEnd_ = 0;
+    ByteQueue buffered_;  // by a small Read
 };

@@ -27,7 +27,7 @@ public:
             std::lock_guard guard(vio.socketLock_);
             socket_ = vio.socket_;
             if (socket_) ++vio.readers_;
-            hasEarly_ = vio.earlyPos_ < vio.early_.Size();
+            hasEarly_ = !vio.early_.IsEmpty();
         }
         if (!socket_) ThrowNotConnected();
     }
@@ -60,19 +60,11 @@ std::shared_ptr<Socket> TVkVioSocket::Required() const {
 }
 
 void TVkVioSocket::Adopt(std::shared_ptr<Socket> socket) {
-    std::lock_guard guard(socketLock_);
+    std::unique_lock guard(socketLock_, std::defer_lock);
+    if (!Inherited()) guard.lock();
     socket_ = std::move(socket);
-    early_.Clear();
-    earlyPos_ = 0;
+    early_ = {};
     answered_ = 0;
-}
-
-void TVkVioSocket::InternalClose() {
-    if (Inherited()) {
-        socket_.reset();
-    } else {
-        Adopt(nullptr);
-    }
 }
 
 void TVkVioSocket::Shutdown(int mode) {
@@ -93,7 +85,10 @@ int TVkVioSocket::GetSocketOption(int level, int name) {
 
 std::size_t TVkVioSocket::ReadNoWait(std::span<std::byte> to) {
     Reading socket(*this);
-    if (socket.HasEarly()) return TakeEarly(to);
+    if (socket.HasEarly()) {
+        std::lock_guard guard(socketLock_);
+        return early_.Take(to);
+    }
     Transfer transfer = socket->Read(to, answered_, AfterSeconds(receiveTimeout_));
     answered_ += transfer.Count;
     if (transfer.Error != 0) {
@@ -104,7 +99,7 @@ std::size_t TVkVioSocket::ReadNoWait(std::span<std::byte> to) {
 
 bool TVkVioSocket::WaitForData(int milliseconds) {
     Reading socket(*this);
-    if (socket.HasEarly() || Buffered() > 0) return true;
+    if (socket.HasEarly() || HasBuffered()) return true;
     return socket->Wait(POLLIN, Deadline(milliseconds)) != 0 && GetConnected();
 }
 
@@ -158,21 +153,5 @@ bool TVkVioSocket::TakeInEarly(const Socket& socket) {
     constexpr std::size_t blockSize = 64 * 1024;
     std::lock_guard guard(socketLock_);
     if (readers_ > 0 || socket_.get() != &socket) return false;
-    std::size_t size = early_.Size();
-    Transfer transfer = socket.TryRead(early_.Extend(blockSize));
-    early_.Truncate(size + transfer.Count);
-    return transfer.Count > 0;
-}
-
-std::size_t TVkVioSocket::TakeEarly(std::span<std::byte> to) {
-    std::lock_guard guard(socketLock_);
-    std::span<const std::byte> rest = early_.Data().subspan(earlyPos_);
-    std::size_t count = std::min(to.size(), rest.size());
-    std::copy_n(rest.begin(), count, to.begin());
-    earlyPos_ += count;
-    if (earlyPos_ == early_.Size()) {
-        early_ = {};
-        earlyPos_ = 0;
-    }
-    return count;
+    return early_.Receive(blockSize, [&](auto memory) { return socket.TryRead(memory).Count; }) > 0;
 }

@@ -33,13 +33,12 @@ public:
 protected:
     std::shared_ptr<Socket> Required() const;  // or raises "Socket not connected"
     void Adopt(std::shared_ptr<Socket> socket);
-    void InternalClose() override;
+    void InternalClose() override { Adopt(nullptr); }
 
 private:
     class Reading;
 
     std::size_t Written(const Transfer& transfer);  // keeps what went wrong
-    std::size_t TakeEarly(std::span<std::byte> to);
     bool WaitToWrite(const Socket& socket, const Deadline& deadline);
     bool TakeInEarly(const Socket& socket);
 
@@ -51,6 +50,5 @@ private:
     mutable std::mutex socketLock_;  // the members below; never held while waiting
     std::shared_ptr<Socket> socket_;
     int readers_ = 0;
-    ByteBuffer early_;  // what arrived while a write was blocked
-    std::size_t earlyPos_ = 0;
+    ByteQueue early_;  // what arrived while a write was blocked
 };

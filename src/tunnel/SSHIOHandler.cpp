@@ -81,9 +81,9 @@ bool IsForeign(const std::string& path, bool isAbove = false) {
         return (status.st_mode & (S_IWGRP | S_IWOTH)) != 0 && !S_ISLNK(status.st_mode) &&
                !(isAbove && (status.st_mode & S_ISVTX) != 0);
     };
-    struct stat link {};
     struct stat status {};
-    return (::lstat(path.c_str(), &link) == 0 && isForeign(link)) || (::stat(path.c_str(), &status) == 0 && isForeign(status));
+    return (::lstat(path.c_str(), &status) == 0 && isForeign(status)) ||
+           (::stat(path.c_str(), &status) == 0 && isForeign(status));
 }
 
 bool IsForeignFolder(std::filesystem::path path) {

@@ -11,6 +11,7 @@
 #include "pki/File.h"
 #include "pki/KeyFile.h"
 #include "pki/TrustStore.h"
+#include "runtime/OnFailure.h"
 #include "runtime/Text.h"
 #include "tls/ClientOptions.h"
 #include "tls/SecureConnection.h"
@@ -338,12 +339,8 @@ public:
     void SetIsSecure(bool secure) override {
         if (secure == isSecure_) return;
         if (!secure) throw EQsError(seInvalidOperation);
-        try {
-            WithUsualCode([&] { secure_.Handshake(); });
-        } catch (...) {
-            stream_->Shutdown();  // what comes next is not for everybody's eyes
-            throw;
-        }
+        const OnFailure ending([this] { stream_->Shutdown(); });  // what comes next is not for everybody's eyes
+        WithUsualCode([&] { secure_.Handshake(); });
         isSecure_ = true;
     }
     bool GetIsSecure() const override { return isSecure_; }
@@ -358,7 +355,7 @@ public:
 
 private:
     std::size_t Checked(std::size_t count) const {
-        if (count == 0 && stream_->LastErrorCode() != 0) throw SocketException(stream_->LastError(), stream_->LastErrorCode());
+        if (count == 0 && stream_->LastErrorCode() != 0) stream_->RaiseLastError("");
         return count;
     }
 

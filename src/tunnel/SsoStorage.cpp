@@ -4,7 +4,6 @@
 
 #include "crypto/QsError.h"
 #include "pki/File.h"
-#include "pki/Pkcs12.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -15,10 +14,6 @@ const std::string StartFolder = [] {
 }();
 
 [[noreturn]] void RaiseReadOnly() { throw EQsError(TQsErrorCode::seChangingReadOnlyStorage); }
-
-// Takes the header off and gives the password that is hidden in it. How it is hidden is not published, so no header is known
-// and every wallet is refused here; what follows a header would be a PKCS #12 file.
-std::string ReadWalletPassword(std::span<const std::byte>&) { throw EQsError(TQsErrorCode::sePKCS12DataBroken); }
 
 }  // namespace
 
@@ -68,11 +63,8 @@ std::string TSsoFileStorage::GetFullName() const {
     return name + fileName_;
 }
 
-void TSsoFileStorage::LoadWallet(TQsStorage& items) const {
-    const SecretBytes file = ReadFile(GetFullName());
-    std::span<const std::byte> content = file;
-    std::string password = ReadWalletPassword(content);
-    const auto wallet = TQsPKCS12Processor::Import(content, password);
-    Wipe(password);
-    ImportPKCS12Items(items, wallet);
+// The header of a wallet hides the password of what follows. How it does that is not published, so every wallet is refused.
+void TSsoFileStorage::LoadWallet(TQsStorage&) const {
+    ReadFile(GetFullName());
+    throw EQsError(TQsErrorCode::sePKCS12DataBroken);
 }

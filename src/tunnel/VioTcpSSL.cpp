@@ -9,6 +9,7 @@
 #include "net/Socket.h"
 #include "pki/Certificate.h"
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 #include "tunnel/OpenSSL.h"
 
 namespace {
@@ -29,26 +30,26 @@ int ToInt(std::size_t size) { return static_cast<int>(std::min<std::size_t>(size
 class TVkVioTcpSSL::Session {
 public:
     Session(const Settings& settings, const std::string& host)
-        : context_(Lib().SSL_CTX_new(Lib().TLS_client_method()), Lib().SSL_CTX_free) {
+        : context_(lib_.SSL_CTX_new(lib_.TLS_client_method()), lib_.SSL_CTX_free) {
         Check(context_ != nullptr, "SSL_CTX_new");
         SetUp(settings);
-        ssl_ = {Lib().SSL_new(context_.get()), Lib().SSL_free};
+        ssl_ = {lib_.SSL_new(context_.get()), lib_.SSL_free};
         Check(ssl_ != nullptr, "SSL_new");
-        if (!SocketAddress::FromLiteral(host, TIPVersion::ivIPBoth)) Lib().SSL_ctrl(ssl_.get(), SetHostName, 0, host.c_str());
-        input_ = Lib().BIO_new(Lib().BIO_s_mem());
-        output_ = Lib().BIO_new(Lib().BIO_s_mem());
+        if (!SocketAddress::FromLiteral(host, TIPVersion::ivIPBoth)) lib_.SSL_ctrl(ssl_.get(), SetHostName, 0, host.c_str());
+        input_ = lib_.BIO_new(lib_.BIO_s_mem());
+        output_ = lib_.BIO_new(lib_.BIO_s_mem());
         Check(input_ && output_, "BIO_new");
-        Lib().SSL_set_bio(ssl_.get(), input_, output_);  // which owns both from here on
-        Lib().SSL_set_connect_state(ssl_.get());
+        lib_.SSL_set_bio(ssl_.get(), input_, output_);  // which owns both from here on
+        lib_.SSL_set_connect_state(ssl_.get());
     }
 
     // Whether the handshake is over; false: it needs more from the server.
     bool Handshake() {
         std::lock_guard guard(lock_);
-        Lib().ERR_clear_error();
-        const int result = Lib().SSL_do_handshake(ssl_.get());
+        lib_.ERR_clear_error();
+        const int result = lib_.SSL_do_handshake(ssl_.get());
         if (result == 1) return true;
-        const int error = Lib().SSL_get_error(ssl_.get(), result);
+        const int error = lib_.SSL_get_error(ssl_.get(), result);
         if (error == WantRead) return false;
         throw Exception("SSL_do_handshake = " + std::to_string(result) + "\r\nSSL_get_error(..., r2) = " + std::to_string(error) +
                         "\r\nr2 = " + std::to_string(result));
@@ -59,31 +60,29 @@ public:
     // What has been decrypted, or 0 and why.
     std::pair<std::size_t, State> Read(std::span<std::byte> to) {
         std::lock_guard guard(lock_);
-        if (!ahead_.empty()) {
-            const std::size_t count = std::min(to.size(), ahead_.size());
-            std::copy_n(ahead_.begin(), count, to.begin());
-            ahead_.erase(ahead_.begin(), ahead_.begin() + static_cast<std::ptrdiff_t>(count));
-            return {count, State::Open};
-        }
+        if (const std::size_t count = ahead_.Take(to)) return {count, State::Open};
         return Decrypt(to);
     }
 
     // Whether a read would end at once.
     bool LookAhead() {
         std::lock_guard guard(lock_);
-        if (!ahead_.empty()) return true;
-        ahead_.resize(16 * 1024);  // a record
-        const auto [count, state] = Decrypt(ahead_);
-        ahead_.resize(count);
-        return count > 0 || state != State::Open;
+        constexpr std::size_t recordSize = 16 * 1024;
+        State state = State::Open;
+        const auto decrypt = [&](auto memory) {
+            const auto [count, now] = Decrypt(memory);
+            state = now;
+            return count;
+        };
+        return !ahead_.IsEmpty() || ahead_.Receive(recordSize, decrypt) > 0 || state != State::Open;
     }
 
     // What has been encrypted: everything, or 0 and why. An open session has a handshake to finish first.
     std::pair<std::size_t, State> Write(std::span<const std::byte> from) {
         std::lock_guard guard(lock_);
         if (isBroken_) return {0, State::Broken};
-        Lib().ERR_clear_error();
-        return Outcome(Lib().SSL_write(ssl_.get(), from.data(), ToInt(from.size())));
+        lib_.ERR_clear_error();
+        return Outcome(lib_.SSL_write(ssl_.get(), from.data(), ToInt(from.size())));
     }
 
     void Break() { isBroken_ = true; }  // for writing
@@ -91,67 +90,66 @@ public:
 
     void AddInput(std::span<const std::byte> records) {
         std::lock_guard guard(lock_);
-        Check(Lib().BIO_write(input_, records.data(), ToInt(records.size())) == ToInt(records.size()), "BIO_write");
+        Check(lib_.BIO_write(input_, records.data(), ToInt(records.size())) == ToInt(records.size()), "BIO_write");
     }
 
     std::size_t TakeOutput(std::span<std::byte> records) {
         std::lock_guard guard(lock_);
-        return static_cast<std::size_t>(std::max(Lib().BIO_read(output_, records.data(), ToInt(records.size())), 0));
+        return static_cast<std::size_t>(std::max(lib_.BIO_read(output_, records.data(), ToInt(records.size())), 0));
     }
 
     Bytes GetPeerCertificate() {
         std::lock_guard guard(lock_);
-        const Handle certificate(Lib().SSL_get_peer_certificate(ssl_.get()), Lib().X509_free);
+        const Handle certificate(lib_.SSL_get_peer_certificate(ssl_.get()), lib_.X509_free);
         if (!certificate) return {};
-        Bytes der(static_cast<std::size_t>(std::max(Lib().i2d_X509(certificate.get(), nullptr), 0)));
+        Bytes der(static_cast<std::size_t>(std::max(lib_.i2d_X509(certificate.get(), nullptr), 0)));
         auto* to = reinterpret_cast<unsigned char*>(der.data());
-        Lib().i2d_X509(certificate.get(), &to);
+        lib_.i2d_X509(certificate.get(), &to);
         return der;
     }
 
 private:
     using Handle = std::unique_ptr<void, OpenSSL::Function<void(void*)>>;
 
-    static const OpenSSL& Lib() { return OpenSSL::Load(); }
-
     void SetUp(const Settings& settings) {
         void* const context = context_.get();
         if (!settings.CipherList.empty()) {
             const std::string list = settings.CipherList + ":!aNULL:!eNULL";  // never without a certificate or encryption
-            Check(Lib().SSL_CTX_set_cipher_list(context, list.c_str()) == 1, "SSL_CTX_set_cipher_list");
+            Check(lib_.SSL_CTX_set_cipher_list(context, list.c_str()) == 1, "SSL_CTX_set_cipher_list");
         }
-        Lib().SSL_CTX_set_verify(context, VerifyPeer, nullptr);
+        lib_.SSL_CTX_set_verify(context, VerifyPeer, nullptr);
         if (!settings.CertFile.empty()) {
             const std::string& keyFile = settings.KeyFile.empty() ? settings.CertFile : settings.KeyFile;
-            Check(Lib().SSL_CTX_use_certificate_file(context, settings.CertFile.c_str(), PemFile) == 1,
+            Check(lib_.SSL_CTX_use_certificate_file(context, settings.CertFile.c_str(), PemFile) == 1,
                   "SSL_CTX_use_certificate_file");
-            Check(Lib().SSL_CTX_use_PrivateKey_file(context, keyFile.c_str(), PemFile) == 1, "SSL_CTX_use_PrivateKey_file");
-            Check(Lib().SSL_CTX_check_private_key(context) == 1, "SSL_CTX_check_private_key");
+            Check(lib_.SSL_CTX_use_PrivateKey_file(context, keyFile.c_str(), PemFile) == 1, "SSL_CTX_use_PrivateKey_file");
+            Check(lib_.SSL_CTX_check_private_key(context) == 1, "SSL_CTX_check_private_key");
         }
         // Settings that name authorities trust no others, not even when the named ones cannot be read.
         if (settings.CAFile.empty() && settings.CAPath.empty()) {
-            Check(Lib().SSL_CTX_set_default_verify_paths(context) == 1, "SSL_CTX_set_default_verify_paths");
+            Check(lib_.SSL_CTX_set_default_verify_paths(context) == 1, "SSL_CTX_set_default_verify_paths");
         } else {
-            Check(Lib().SSL_CTX_load_verify_locations(context, OrNull(settings.CAFile), OrNull(settings.CAPath)) == 1,
+            Check(lib_.SSL_CTX_load_verify_locations(context, OrNull(settings.CAFile), OrNull(settings.CAPath)) == 1,
                   "SSL_CTX_load_verify_locations");
         }
     }
 
     std::pair<std::size_t, State> Decrypt(std::span<std::byte> to) {
-        Lib().ERR_clear_error();
-        return Outcome(Lib().SSL_read(ssl_.get(), to.data(), ToInt(to.size())));
+        lib_.ERR_clear_error();
+        return Outcome(lib_.SSL_read(ssl_.get(), to.data(), ToInt(to.size())));
     }
 
     std::pair<std::size_t, State> Outcome(int result) {
         if (result > 0) return {static_cast<std::size_t>(result), State::Open};
-        const int error = Lib().SSL_get_error(ssl_.get(), result);
+        const int error = lib_.SSL_get_error(ssl_.get(), result);
         return {0, error == WantRead ? State::Open : error == ZeroReturn ? State::Ended : State::Broken};
     }
 
+    const OpenSSL& lib_ = OpenSSL::Load();
     std::mutex lock_;  // never held while waiting
     Handle context_, ssl_;
     void *input_ = nullptr, *output_ = nullptr;
-    Bytes ahead_;  // decrypted while somebody asked whether there is data
+    ByteQueue ahead_;  // decrypted while somebody asked whether there is data
     std::atomic<bool> isBroken_ = false;
 };
 
@@ -161,7 +159,7 @@ TVkVioTcpSSL::TVkVioTcpSSL(std::string host, int port, Settings settings, TIPVer
 }
 
 TVkVioTcpSSL::~TVkVioTcpSSL() {
-    TVkVioTcpSSL::Close();
+    Close();
     WaitForOnClose();
 }
 
@@ -180,16 +178,12 @@ void TVkVioTcpSSL::InternalClose() {
 
 void TVkVioTcpSSL::SetIsSecure(bool secure) {
     VK_ASSERT(secure && GetConnected() && !GetIsSecure(), "TLS starts once, on an open connection", "VioTcpSSL");
-    try {
-        if (Buffered() > 0) throw SocketException("Unexpected data before the start of the secure connection", 0);
-        const auto session = std::make_shared<Session>(settings_, Host());
-        Handshake(*session);
-        std::lock_guard guard(sessionLock_);
-        session_ = session;
-    } catch (...) {
-        Close();  // what comes next is not for everybody's eyes
-        throw;
-    }
+    const OnFailure closing([this] { Close(); });  // what comes next is not for everybody's eyes
+    if (HasBuffered()) throw SocketException("Unexpected data before the start of the secure connection", 0);
+    const auto session = std::make_shared<Session>(settings_, Host());
+    Handshake(*session);
+    std::lock_guard guard(sessionLock_);
+    session_ = session;
 }
 
 void TVkVioTcpSSL::Handshake(Session& session) {
@@ -201,7 +195,7 @@ void TVkVioTcpSSL::Handshake(Session& session) {
             throw;
         }
         if (!Send(session) || (!isDone && !Receive(session))) {
-            throw SocketException(LastErrorCode() != 0 ? LastError() : "The server has closed the connection", LastErrorCode());
+            RaiseLastError("The server has closed the connection");
         }
     }
 }
@@ -297,7 +291,7 @@ bool TVkVioTcpSSL::WaitForData(int milliseconds) {
     const Deadline deadline(milliseconds);
     std::lock_guard reading(receiveLock_);
     // A record may hold nothing for the reader, such as a new session ticket.
-    while (Buffered() == 0 && !session->LookAhead()) {
+    while (!HasBuffered() && !session->LookAhead()) {
         if (!TVkVioTcp::WaitForData(deadline.Left())) return false;
         if (!Receive(*session)) return true;
     }

@@ -13,6 +13,7 @@
 
 using enum TQsWebSocketState;
 using enum TQsWebSocketMessageType;
+using enum TQsWebSocketCloseStatus;
 using enum TQsWebSocketFrameType;
 
 namespace {
@@ -20,7 +21,6 @@ namespace {
 // Who asks for a whole message may have more than MaxUnread.
 constexpr std::size_t MaxMessage = 256 * 1024 * 1024;
 constexpr std::size_t MaxControlPayload = 125;
-constexpr std::uint16_t NoCode = 1005, AbnormalClosure = 1006;
 
 constexpr auto ClientClosed = "The operation is not allowed when the client is closed";
 constexpr auto ClientOpened = "The operation is not allowed when the client is open";
@@ -46,12 +46,12 @@ void Check(bool condition, const std::string& headerName) {
     if (!condition) throw WebSocketException('"' + headerName + "\" header field is incorrect");
 }
 
-Bytes ClosePayload(std::uint16_t code, std::string_view description) {
-    if (code == NoCode) return {};  // servers take the number for an error
-    description = CutText(description, MaxControlPayload - sizeof code);
-    Bytes payload(sizeof code + description.size());
-    StoreBE<std::uint16_t>(payload.data(), code);
-    std::ranges::copy(AsBytes(description), payload.begin() + sizeof code);
+Bytes ClosePayload(TQsWebSocketCloseStatus status, std::string_view description) {
+    if (status == csEmpty) return {};  // servers take the number for an error
+    description = CutText(description, MaxControlPayload - sizeof status);
+    Bytes payload(sizeof status + description.size());
+    StoreBE<std::uint16_t>(payload.data(), static_cast<std::uint16_t>(status));
+    std::ranges::copy(AsBytes(description), payload.begin() + sizeof status);
     return payload;
 }
 
@@ -101,7 +101,6 @@ void TQsWebSocketClient::SetReadWriteTimeout(int seconds) {
     if (connection_) connection_->SetTimeout(std::max(seconds, 0));
 }
 
-// There is no main thread to hand an event to, so a synchronous one runs at once.
 void TQsWebSocketClient::Deliver(std::function<void()> event) {
     Lock lock(mutex_);
     if (isLeaving_) return;
@@ -144,11 +143,6 @@ void TQsWebSocketClient::SetOptions(TQsWebSocketClientOptions options) {
     for (; left > 0; --left) Deliver([this] { HandOverPart(); });
 }
 
-TQsWebSocketClientOptions TQsWebSocketClient::GetOptions() const {
-    const Lock lock(mutex_);
-    return options_;
-}
-
 void TQsWebSocketClient::ConnectTo(std::string requestUri, std::stop_token stop) {
     auto options = GetOptions();
     options.RequestUri = std::move(requestUri);
@@ -175,7 +169,7 @@ void TQsWebSocketClient::Connect(std::stop_token stop, bool isReturn) {
     if (old) old->SetOnAsyncReceive({});  // waits for its thread, which deals with its end
     {
         const Lock lock(mutex_);
-        closeCode_ = 0;
+        closeStatus_ = csUnknown;
         closeDescription_.clear();
         while (!parts_.empty() && !options_.OnMessage) TakeFirstPart();
     }
@@ -267,7 +261,7 @@ void TQsWebSocketClient::Disconnect(const Connection& connection) {
             state_ = sClosed;
         } else if (state_ == sOpen || state_ == sCloseSent) {
             state_ = sAborted;
-            closeCode_ = AbnormalClosure;
+            closeStatus_ = csAbnormalClosure;
         }
         changed_.notify_all();
     }
@@ -293,13 +287,13 @@ void TQsWebSocketClient::Close(TQsWebSocketCloseStatus status, std::string_view 
         const Lock lock(mutex_);
         if (!connection_ && state_ != sConnecting) throw WebSocketException(ClientClosed);
         if (state_ == sOpen) {  // else the server has said why
-            closeCode_ = static_cast<std::uint16_t>(status);
+            closeStatus_ = status;
             closeDescription_ = description;
         }
     }
     const Connection connection = StopConnecting();
     try {
-        SendFrame(ftClose, ClosePayload(static_cast<std::uint16_t>(status), description));
+        SendFrame(ftClose, ClosePayload(status, description));
     } catch (const WebSocketException&) {  // somebody was faster
     } catch (const SocketException& failure) {
         // So was the server, unless it does not read.
@@ -327,9 +321,6 @@ void TQsWebSocketClient::Send(std::span<const std::byte> data, TQsWebSocketMessa
     if (type == mtClose) throw WebSocketException("Use the Close method to send the close message");
     SendFrame(type == mtText ? ftText : ftBinary, data, endOfMessage);
 }
-
-void TQsWebSocketClient::SendPing(std::span<const std::byte> data) { SendFrame(ftPing, data); }
-void TQsWebSocketClient::SendPong(std::span<const std::byte> data) { SendFrame(ftPong, data); }
 
 void TQsWebSocketClient::Ping(std::span<const std::byte> data) {
     const Inside inside(*this);
@@ -411,9 +402,7 @@ bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader
         connection = connection_;
     }
     try {
-        std::array<std::byte, 65536> piece;
-        const std::size_t count = from.ReadNoWait(piece);
-        if (count == 0) {
+        if (reader.Received.Receive(65536, [&](auto memory) { return from.ReadNoWait(memory); }) == 0) {
             Lock lock(mutex_);
             const bool isUnexpected = state_ == sOpen;
             lock.unlock();
@@ -421,7 +410,6 @@ bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader
             Disconnect(connection);
             return false;
         }
-        reader.Append(std::span(piece).first(count));
         while (auto frame = reader.Next()) {
             Process(connection, std::move(*frame));
             const Lock lock(mutex_);
@@ -442,7 +430,7 @@ void TQsWebSocketClient::Fail(const Connection& connection, std::exception_ptr e
     }
     if (error) Report(error);
     try {
-        TrySendFrame(ftClose, ClosePayload(AbnormalClosure, {}));
+        TrySendFrame(ftClose, ClosePayload(csAbnormalClosure, {}));
     } catch (const Exception&) {
     }
     Disconnect(connection);
@@ -485,11 +473,11 @@ void TQsWebSocketClient::TellOfControl(TQsWebSocketControlMessageType type) {
 }
 
 void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<const std::byte> payload) {
-    std::uint16_t code = NoCode;
+    auto status = csEmpty;
     std::string description;
-    if (payload.size() >= sizeof code) {
-        code = LoadBE<std::uint16_t>(payload.data());
-        description = AsText(payload.subspan(sizeof code));
+    if (payload.size() >= sizeof status) {
+        status = static_cast<TQsWebSocketCloseStatus>(LoadBE<std::uint16_t>(payload.data()));
+        description = AsText(payload.subspan(sizeof status));
     }
     bool answers;
     {
@@ -498,13 +486,13 @@ void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<co
         if (!hasFailed_) isWanted_ = false;  // else it answers our own farewell
         answers = state_ == sOpen;
         state_ = answers ? sCloseReceived : sClosed;
-        closeCode_ = code;
+        closeStatus_ = status;
         closeDescription_ = description;
         changed_.notify_all();
     }
-    AddPart({payload.begin(), payload.end()}, mtClose, true);
+    AddPart(ToBytes(payload), mtClose, true);
     try {
-        if (answers) SendFrame(ftClose, ClosePayload(code, description));
+        if (answers) SendFrame(ftClose, ClosePayload(status, description));
     } catch (const Exception&) {
     }
     Disconnect(connection);
@@ -514,7 +502,6 @@ void TQsWebSocketClient::AddPart(Bytes data, TQsWebSocketMessageType type, bool 
     {
         const Lock lock(mutex_);
         unread_ += Part::SizeOf(data);
-        wholeMessages_ += endOfMessage;
         parts_.push_back({std::move(data), type, endOfMessage});
         // Whoever waits wants either any part or a whole message.
         if (parts_.size() == 1 || endOfMessage || unread_ >= MaxMessage) changed_.notify_all();
@@ -544,7 +531,6 @@ TQsWebSocketClient::Part TQsWebSocketClient::TakeFirstPart() {
     Part part = std::move(parts_.front());
     parts_.pop_front();
     unread_ -= Part::SizeOf(part.Data);
-    wholeMessages_ -= part.EndOfMessage;
     changed_.notify_all();
     return part;
 }
@@ -576,14 +562,15 @@ TQsWebSocketClient::Received TQsWebSocketClient::Receive(std::span<std::byte> to
 TQsWebSocketClient::Message TQsWebSocketClient::ReceiveBytes(int milliseconds) {
     const Inside inside(*this);
     Lock lock = BeginReceive();
+    const auto findEnd = [&] { return std::ranges::find(parts_, true, &Part::EndOfMessage); };
     wantsMessage_ = true;
     changed_.notify_all();
     WaitUntil(changed_, lock, Deadline(milliseconds),
-              [&] { return wholeMessages_ > 0 || !isConnected_ || unread_ >= MaxMessage; });
+              [&] { return findEnd() != parts_.end() || !isConnected_ || unread_ >= MaxMessage; });
     wantsMessage_ = false;
-    if (wholeMessages_ == 0) throw WebSocketException(unread_ < MaxMessage ? NotEnoughData : "The message is too large");
+    const auto end = findEnd();
+    if (end == parts_.end()) throw WebSocketException(unread_ < MaxMessage ? NotEnoughData : "The message is too large");
     // What the server did not finish before it closed will never be a message.
-    const auto end = std::ranges::find(parts_, true, &Part::EndOfMessage);
     while (parts_.front().Type != end->Type) TakeFirstPart();
     Message message{{}, parts_.front().Type};
     for (bool isEnd = false; !isEnd;) {
@@ -600,39 +587,12 @@ TQsWebSocketMessageType TQsWebSocketClient::ReceiveToStream(std::ostream& stream
     return message.MessageType;
 }
 
-TQsWebSocketState TQsWebSocketClient::GetState() const {
-    const Lock lock(mutex_);
-    return state_;
-}
-
 TQsWebSocketCloseStatus TQsWebSocketClient::GetCloseStatus() const {
-    using enum TQsWebSocketCloseStatus;
     constexpr std::array known = {csNormalClosure, csEndpointUnavailable, csProtocolError,       csUnsupportedData,
                                   csEmpty,         csAbnormalClosure,     csInvalidPayloadData,  csPolicyViolation,
                                   csMessageTooBig, csMandatoryExtension,  csInternalServerError, csTLSHandshakeError};
     const Lock lock(mutex_);
-    const auto status = static_cast<TQsWebSocketCloseStatus>(closeCode_);
-    return std::ranges::find(known, status) == known.end() ? csUnknown : status;
-}
-
-std::string TQsWebSocketClient::GetCloseStatusDescription() const {
-    const Lock lock(mutex_);
-    return closeDescription_;
-}
-
-std::string TQsWebSocketClient::GetSubProtocol() const {
-    const Lock lock(mutex_);
-    return subProtocol_;
-}
-
-std::string TQsWebSocketClient::GetExtensions() const {
-    const Lock lock(mutex_);
-    return extensions_;
-}
-
-NameValues TQsWebSocketClient::GetResponseHeaders() const {
-    const Lock lock(mutex_);
-    return responseHeaders_;
+    return std::ranges::find(known, closeStatus_) == known.end() ? csUnknown : closeStatus_;
 }
 
 bool TQsWebSocketClient::GetIsSecure() const {

@@ -106,7 +106,7 @@ public:
 
     // While the client is open only the events, Handlers, ReadWriteTimeout and MaxFragmentSize may change.
     void SetOptions(TQsWebSocketClientOptions options);
-    TQsWebSocketClientOptions GetOptions() const;
+    TQsWebSocketClientOptions GetOptions() const { return Read(options_); }
 
     void Connect(std::stop_token stop = {}) { Connect(std::move(stop), false); }
     void ConnectTo(std::string requestUri, std::stop_token stop = {});
@@ -118,8 +118,8 @@ public:
               bool endOfMessage = true);
     void SendText(std::string_view text) { Send(AsBytes(text), TQsWebSocketMessageType::mtText); }
     void Ping(std::span<const std::byte> data = {});  // and waits for an answer
-    void SendPing(std::span<const std::byte> data = {});
-    void SendPong(std::span<const std::byte> data = {});
+    void SendPing(std::span<const std::byte> data = {}) { SendFrame(TQsWebSocketFrameType::ftPing, data); }
+    void SendPong(std::span<const std::byte> data = {}) { SendFrame(TQsWebSocketFrameType::ftPong, data); }
 
     struct Received {
         std::size_t Count = 0;
@@ -140,12 +140,12 @@ public:
 
     void SetReadWriteTimeout(int seconds);  // at any time; a wait that has begun keeps its own
 
-    TQsWebSocketState GetState() const;
+    TQsWebSocketState GetState() const { return Read(state_); }
     TQsWebSocketCloseStatus GetCloseStatus() const;
-    std::string GetCloseStatusDescription() const;
-    std::string GetSubProtocol() const;  // what the server chose
-    std::string GetExtensions() const;
-    NameValues GetResponseHeaders() const;
+    std::string GetCloseStatusDescription() const { return Read(closeDescription_); }
+    std::string GetSubProtocol() const { return Read(subProtocol_); }  // what the server chose
+    std::string GetExtensions() const { return Read(extensions_); }
+    NameValues GetResponseHeaders() const { return Read(responseHeaders_); }
     bool GetIsSecure() const;
 
 private:
@@ -166,6 +166,10 @@ private:
 
     bool IsInherited() const { return forkMark_.Inherited() && (connection_ || keeper_); }  // with threads that are not here
     int Timeout() const;                                                                    // milliseconds
+    template <class T> T Read(const T& member) const {
+        const Lock lock(mutex_);
+        return member;
+    }
     void Deliver(std::function<void()> event);
     // Calls an event of the options as it is set when its turn comes.
     template <auto Event, class... Args> void Tell(Args... args) {
@@ -230,14 +234,13 @@ private:
     bool isLeaving_ = false;                         // the client is being destroyed
     int inside_ = 0;
     std::thread::id receiver_;
-    std::uint16_t closeCode_ = 0;
+    TQsWebSocketCloseStatus closeStatus_{};  // any number that the server gives
     std::string closeDescription_;
     std::string subProtocol_, extensions_;
     NameValues responseHeaders_;
     std::deque<Part> parts_;
-    std::size_t unread_ = 0;         // the size of parts_, and of control messages on their way to their event
-    std::size_t wholeMessages_ = 0;  // that end in parts_
-    bool wantsMessage_ = false;      // somebody waits for the end of a message
+    std::size_t unread_ = 0;     // the size of parts_, and of control messages on their way to their event
+    bool wantsMessage_ = false;  // somebody waits for the end of a message
     std::uint64_t pongs_ = 0;
 
     TQsWebSocketMessageType receiving_ = TQsWebSocketMessageType::mtBinary;  // only for the thread of the connection

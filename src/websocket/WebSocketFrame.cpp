@@ -29,14 +29,8 @@ void AppendFrame(ByteBuffer& to, TQsWebSocketFrameType type, bool isFinal, std::
     for (std::size_t i = 0; i < payload.size(); ++i) masked[i] = payload[i] ^ mask[i % 4];
 }
 
-void WebSocketFrameReader::Append(std::span<const std::byte> bytes) {
-    received_.erase(received_.begin(), received_.begin() + static_cast<std::ptrdiff_t>(start_));
-    start_ = 0;
-    received_.insert(received_.end(), bytes.begin(), bytes.end());
-}
-
 std::optional<WebSocketFrame> WebSocketFrameReader::Next() {
-    const std::span<const std::byte> rest = std::span(received_).subspan(start_);
+    const std::span<const std::byte> rest = Received.Data();
     if (rest.size() < 2) return std::nullopt;
     const auto first = static_cast<std::uint8_t>(rest[0]), second = static_cast<std::uint8_t>(rest[1]);
     if (second & MaskBit) throw WebSocketException("The client detects a masked frame from the server");
@@ -61,7 +55,8 @@ std::optional<WebSocketFrame> WebSocketFrameReader::Next() {
     if (rest.size() - headSize < size) return std::nullopt;
 
     const auto payload = rest.subspan(headSize, size);
-    start_ += headSize + payload.size();
+    WebSocketFrame frame{type, isFinal, ToBytes(payload)};
+    Received.Drop(headSize + payload.size());
     if (!IsControlFrame(type)) isInMessage_ = !isFinal;
-    return WebSocketFrame{type, isFinal, {payload.begin(), payload.end()}};
+    return frame;
 }

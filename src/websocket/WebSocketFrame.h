@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "runtime/Bytes.h"
+#include "net/ByteQueue.h"
 #include "runtime/Error.h"
 
 class WebSocketException : public Exception {
@@ -37,11 +37,9 @@ class WebSocketFrameReader {
 public:
     static constexpr std::uint64_t MaxPayload = 256 * 1024 * 1024;
 
-    void Append(std::span<const std::byte> bytes);
+    ByteQueue Received;                    // from the server
     std::optional<WebSocketFrame> Next();  // nothing before all its bytes are there
 
 private:
-    Bytes received_;
-    std::size_t start_ = 0;  // of the next frame
     bool isInMessage_ = false;
 };

@@ -32,21 +32,18 @@ void TQsWebSocketClient::Beat(Lock& lock, const std::stop_token& stop) {
     const auto isOver = [&] { return state_ != sOpen || connection_ != connection; };
 
     Clock::time_point nextPing = Clock::now() + interval;
-    std::optional<Clock::time_point> unanswered;  // the first ping without an answer
+    auto deadFrom = Clock::time_point::max();  // unless the first ping without an answer gets one
     std::uint64_t pongs = pongs_;
     while (!stop.stop_requested()) {
-        const auto next = unanswered ? std::min(nextPing, *unanswered + timeout) : nextPing;
+        const auto next = std::min(nextPing, deadFrom);
         changed_.wait_until(lock, stop, next, [&] { return isOver() || pongs != pongs_; });
         if (isOver()) return;
-        if (pongs != pongs_) {
-            pongs = pongs_;
-            unanswered.reset();
-        }
-        if (unread_ >= MaxUnread) unanswered.reset();  // the answer may lie behind what the program has not read
+        // The answer may lie behind what the program has not read.
+        if (std::exchange(pongs, pongs_) != pongs_ || unread_ >= MaxUnread) deadFrom = Clock::time_point::max();
         const auto now = Clock::now();
         if (now < next) continue;
 
-        const bool isDead = unanswered && now >= *unanswered + timeout;
+        const bool isDead = now >= deadFrom;
         bool isSent = false;
         nextPing = now + interval;
         lock.unlock();
@@ -60,7 +57,7 @@ void TQsWebSocketClient::Beat(Lock& lock, const std::stop_token& stop) {
             Report(std::current_exception());
         }
         lock.lock();
-        if (isSent && !unanswered) unanswered = now;
+        if (isSent) deadFrom = std::min(deadFrom, now + timeout);
     }
 }
 
