@@ -326,7 +326,7 @@ template <int... From> constexpr ConverterTable MakeTable(std::integer_sequence<
 }
 
 constexpr ConverterTable Table = MakeTable(std::make_integer_sequence<int, TypeCount>());
-static_assert(Table.back().Converter != nullptr);  // there are that many
+static_assert(Table.back().SourceDataType != dtUnknown);  // there are that many
 
 }  // namespace
 
