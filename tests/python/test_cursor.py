@@ -643,7 +643,7 @@ class ParameterTypeTest(DatabaseTest):
                  ("sold < date(:v + 7)::timestamp", text, True), ("code = ANY(:v) AND cardinality(:v) = 1 AND :v[1] > '6'", "{7}", True),
                  (":v IS NULL OR code = ANY(:v) AND cardinality(:v) = 1", "{7}", True),
                  ("price > :v AND :v > 0", "7.4", True), ("price > :v AND :v / 2 > 3", "7.4", True), ("code <> :v AND :v * 1.5 > 11", "7.4", True), ("price < :v AND length(code) * :v > 9", "9.5", True),
-                 ("price < :v AND price < coalesce(:v, 0)", "9.5", True), ("day = :v AND :v - :v = 0", text, True), ("day = :v AND to_char(:v, 'D') = '7'", text, True),
+                 ("price < :v AND price < coalesce(:v, 0)", "9.5", True), ("price > :v / 2 AND price = ANY(ARRAY[:v])", "9", False), ("day = :v AND :v - :v = 0", text, True), ("day = :v AND to_char(:v, 'D') = '7'", text, True),
                  ("day = :v OR :v ISNULL", None, True), ("(code, :v) IS NOT NULL", text, True), ("(length(code), code) < (?, ?)", 3 << 40, True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
@@ -672,7 +672,8 @@ class ParameterTypeTest(DatabaseTest):
         self.assertIs(self.fetch(several, {"price": 1.19, "n": 7}), True)
         month = "SELECT coalesce(:n, code) FROM sales WHERE day < :day + 30 AND price < :price * 2"
         self.assertEqual(self.fetch(month, {"n": 12, "day": day, "price": "9.99"}), "12")
-        self.assertEqual(self.fetch("UPDATE sales SET price = :v WHERE price < :v * 2 RETURNING price = 7.5", {"v": "7.5"}), True)
+        for update in "price = :v WHERE price < :v * 2", "price = (SELECT :v) WHERE price < :v::numeric + 1":
+            self.assertIs(self.fetch("UPDATE sales SET %s RETURNING price = 7.5" % update, {"v": "7.5"}), True)
         names = "SELECT name FROM sales JOIN (VALUES (?, ?), (?, ?)) v(code, name) USING (code) WHERE date_trunc('day', day) > ?"
         self.assertEqual(self.fetch(names, (7, "tea", 8, "ink", day)), "tea")
         self.assertEqual([self.fetch("SELECT count(*) FROM pg_class WHERE oid = :v", (oid,)) for oid in (1259, -1, -1)], [1, 0, 0])

@@ -135,15 +135,12 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         const bool mayBeEarly = kinds[i] == 0 && place.IsRepeated;
         if (mayBeEarly && place.Kind == Cast) types[i] = oidText;
         if (mayBeEarly && place.IsBesideNumber) types[i] = oidNumeric;
-        if (kinds[i] == AsElsewhere) JoinTypes(types, i);
+        if (kinds[i] != AsElsewhere) continue;
+        auto& other = types[place.Clearest];
+        if (other == oidText) other = 0;  // of a cast, which tells the type now
+        types[i] = oidText;               // it is gone from the text
     }
     return types;
-}
-
-void StatementTypes::JoinTypes(ParameterTypes& types, std::size_t param) const {
-    auto& other = types[sql_.Places[param].Clearest];
-    if (other == oidText) other = 0;  // of a cast, which tells the type now
-    types[param] = oidText;           // it is gone from the text
 }
 
 ParameterTypes StatementTypes::Complete(ParameterTypes declared, const ParameterTypes& kinds,

@@ -42,7 +42,6 @@ public:
     // The types to declare for values of these kinds, 0 for none. inferred: what the server takes the markers for, or nothing as
     // long as nobody has asked. Then only what is sure is declared.
     ParameterTypes Choose(const ParameterTypes& kinds, const ParameterTypes& inferred) const;
-    void JoinTypes(ParameterTypes& types, std::size_t param) const;  // of one that is AsElsewhere
     // The declared ones, and those that are chosen now where none was.
     ParameterTypes Complete(ParameterTypes declared, const ParameterTypes& kinds, const ParameterTypes& inferred) const;
 

@@ -4,13 +4,13 @@
 #include <compare>
 #include <list>
 #include <map>
-#include <set>
 #include <string_view>
 #include <tuple>
 #include <utility>
 
 #include "pg/format/Encoders.h"
 #include "pg/format/OwnTypes.h"
+#include "pg/protocol/PlainStatement.h"
 #include "pg/statement/Refusal.h"
 #include "pg/statement/StatementTypes.h"
 #include "pg/statement/SumTypes.h"
@@ -75,7 +75,7 @@ private:
         const auto place = sql_.Places[param].Kind;
         return place == Column || place == Cast || place == Compared;
     }
-    std::optional<StatementDescription> TryJoining();
+    void AskAboutNames();
     Lists FindLists() const;
     std::map<Distance, ParameterTypes> FindOthers(const EPgError& refusal) const;
     bool IsFloat(std::size_t param) const;
@@ -89,6 +89,7 @@ private:
     ParameterTypes& types_;    // to be declared
     ParameterTypes accepted_;  // those that the text has taken last
     ParameterTypes last_;      // those that were declared then
+    ParameterTypes names_;     // what another marker of the same name tells of a text, 0 for nothing
 };
 
 StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
@@ -106,7 +107,7 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     auto first = types_;  // those of the first error at this place, or that the text has taken
     const auto sure = DeclareInSums(describer_, known_, true);
     if (types_ != first) return sure ? *sure : Settle({});
-    if (const auto joined = TryJoining()) return *joined;
+    AskAboutNames();
     constexpr int maxRefusals = 12;
     auto others = FindOthers(*refusal);
     for (int count = 0; count < maxRefusals && !others.empty(); ++count) {
@@ -128,23 +129,36 @@ StatementDescription TypeFinder::Settle(std::optional<EPgError> refusal) {
     return describer_.Describe(GetText());
 }
 
-// What :n is in SET day = day + :n WHERE number >= :n, the server finds when one marker stands in both places.
-std::optional<StatementDescription> TypeFinder::TryJoining() {
-    auto joined = known_;
-    std::set<std::size_t> clearest;  // whose markers stay
-    for (std::size_t i = kinds_.size(); i-- > 0;) {
+// What :n is in SET day = day + :n WHERE number >= :n, the server tells when one marker stands in both places. A date there tells
+// nothing of a moment here, but for a function: to_char(:n, 'D').
+void TypeFinder::AskAboutNames() {
+    names_.assign(kinds_.size(), 0);
+    if (sql_.HasDollarMarkers) return;  // another text runs
+    const PlainStatement statement(sql_.Text, sql_.HasEscapes);
+    // Of the server's own markers there may be fewer than values.
+    std::vector<std::string> markers(std::max(statement.ParamCount, types_.size()));
+    std::map<int, std::size_t> names;          // and the first marker of each
+    std::map<std::size_t, std::size_t> asked;  // and what stands there in the question
+    auto types = types_;
+    for (std::size_t i = 0; i < types.size(); ++i) {
         const auto& place = sql_.Places[i];
-        const bool mayBeJoined = kinds_[i] == 0 && place.Kind != Anything && !IsLeftToServer(i) && !place.IsJoined;
-        if (!mayBeJoined || place.Clearest == i || clearest.contains(i)) continue;
-        clearest.insert(place.Clearest);
-        joined.Kinds[i] = AsElsewhere;
-        rules_.JoinTypes(joined.DeclaredTypes, i);
+        const bool isOpen = kinds_[i] == 0 && place.Kind != Anything;  // the server infers nothing for $1 IS NULL OR a = $1
+        const auto first = isOpen ? names.try_emplace(sql_.Bound[i], i).first->second : i;
+        const bool isAsked = isOpen && !IsLeftToServer(i) && !place.IsJoined;
+        if (isAsked && place.IsRepeated) asked[i] = first;
+        markers[i] = '$' + std::to_string(first + 1);
+        if (isOpen && types[i] == oidText) types[i] = 0;
+        if (first != i) types[i] = oidText;  // it is gone
     }
-    if (joined.Kinds == known_.Kinds) return std::nullopt;
-    joined.Text = JoinMarkers(sql_, known_.Text, joined.Kinds);
-    auto description = describer_.TryDescribing(describer_.GetText(joined));
-    if (description) known_ = joined;
-    return description;
+    if (asked.empty()) return;
+    const auto answer = describer_.TryDescribing({statement.WithValues(markers), types});
+    for (const auto& [param, first] : asked) {
+        const auto type = answer ? answer->ParamTypes[first] : 0;
+        const bool isMoment = type == oidDate || IsTimeStamp(type);
+        const auto& place = sql_.Places[param];
+        const bool isCalculated = place.Kind == Operand || (place.Kind == Alone && !place.IsDifference);
+        if (type != oidText && !(isMoment && isCalculated)) names_[param] = type;
+    }
 }
 
 // Types that the text has refused are not tried again.
@@ -171,7 +185,9 @@ std::uint32_t TypeFinder::GetNext(std::size_t param) const {
     const bool isNaive = kind == oidDate || kind == oidTimeStamp;
     if (!known_.Zone.empty() && sql_.Places[param].IsInSum && isNaive) return type;  // DeclareInSums has found it
     if (IsLeftToServer(param) && (isCut || (type == 0 && kind == 0))) return type;
-    if (type == 0) return kind == 0 ? std::uint32_t{oidText} : TypeOfKind(kind);
+    if (kind == 0 && type == names_[param]) return oidText;
+    if (kind == 0 && names_[param] != 0 && type != oidText && type != oidUnknown) return names_[param];
+    if (type == 0) return TypeOfKind(kind);
     return IsFloat(param) ? oidNumeric : oidUnknown;
 }
 

@@ -13,9 +13,8 @@ class TextDescriber;
 // values of other kinds. refusal: of the only one, when the types that are sure were not enough.
 //
 // What is sure without a question is declared first, then what the server would make something else of: StatementTypes has the
-// rules. When the text refuses a type, the marker of another place of its name stands for a value that is a text. If that does
-// not help, the value that is likely to be meant goes on to its next type, and if the error stays the same, another value does:
-// from the inferred type to its own, from a float8 to a numeric, and at last to oidUnknown, which leaves it to the server. Where
-// nothing helps, that raises what the server has said first about the place.
+// rules. When the text refuses a type, the value that is likely to be meant goes on to its next one, and if the error stays the
+// same, another value does: from the inferred type to its own, from a float8 to a numeric, and at last to oidUnknown, which
+// leaves it to the server. Where nothing helps, that raises what the server has said first about the place.
 void FindTypes(TextDescriber& describer, const StatementTypes& rules, const KnownStatements::ByKinds& statements,
                std::optional<EPgError> refusal);
