@@ -81,6 +81,12 @@ void TPgSQLLargeObject::WithObject(FunctionRef<void()> operation) {
     });
 }
 
+void TPgSQLLargeObject::ChangeObject(FunctionRef<void()> change) {
+    if (oid_ == 0) CreateObject();
+    WithObject(change);
+    hasWritten_ = hadChanges_ = true;
+}
+
 bool TPgSQLLargeObject::IsOpen() const { return descriptor_ >= 0 && fate_->IsOpen && !IsUndone(); }
 
 void TPgSQLLargeObject::CloseObject() {
@@ -210,12 +216,10 @@ Variant TPgSQLLargeObject::Store(TPgSQLConnection& connection, bool startsAnew) 
     if (oid_ == 0 ? !IsNull() : hasChanges_) {
         if (&connection != connection_) descriptor_ = -1;
         connection_ = &connection;
-        if (oid_ == 0) CreateObject();
-        WithObject([this] {
+        ChangeObject([this] {
             WriteAt(0, content_);
             Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(content_.size()));
         });
-        hasWritten_ = hadChanges_ = true;
     }
     hasChanges_ = false;
     return IsNull() ? Variant(Variant::NullValue()) : Variant(oid_);
@@ -270,10 +274,8 @@ std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> t
 void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> from) {
     if (ChangesMemory()) return TBlob::Write(position, from);
     UseServer(position == 0);
-    if (oid_ == 0) CreateObject();
-    WithObject([&] { WriteAt(position, from); });
+    ChangeObject([&] { WriteAt(position, from); });
     isNull_ = false;
-    hasWritten_ = true;
 }
 
 void TPgSQLLargeObject::Truncate(std::size_t size) {
@@ -285,10 +287,8 @@ void TPgSQLLargeObject::SetSize(std::size_t size) {
     if (ChangesMemory()) return TBlob::SetSize(size);
     UseServer(size == 0);
     if (oid_ == 0 && size == 0) return;
-    if (oid_ == 0) CreateObject();
-    WithObject([&] { Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(size)); });
+    ChangeObject([&] { Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(size)); });
     isNull_ &= size == 0;
-    hasWritten_ = true;
 }
 
 // Values of statements

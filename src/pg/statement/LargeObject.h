@@ -54,6 +54,7 @@ private:
     TPgSQLLargeObjectsAPI& Server() const;
     void Ask(TPgSQLConnection& connection, FunctionRef<void()> question);
     void WithObject(FunctionRef<void()> operation);  // while it is open
+    void ChangeObject(FunctionRef<void()> change);   // the same, on a new one if there is none
     bool IsOpen() const;
     void SeekTo(std::size_t position);
     void WriteAt(std::size_t position, std::span<const std::byte> from);

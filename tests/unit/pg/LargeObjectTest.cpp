@@ -308,6 +308,17 @@ TEST_F(StoredObjectTest, CancelAndClear) {
     EXPECT_FALSE(again->HasChanges());
     EXPECT_EQ(again->GetAsString(), "first");
 
+    // Nor is it still the one on the server.
+    again->EnableRollback();
+    again->SetAsString("fourth");
+    again->ReadBlob();
+    again->Cached = false;
+    again->Write(0, AsBytes("F"));
+    again->Cached = true;
+    again->Cancel();
+    Update(again);
+    EXPECT_EQ(StoredText(), "first;");
+
     object->Clear();
     Update(object);
     EXPECT_EQ(Run("SELECT content FROM files"), "-;");
