@@ -146,9 +146,7 @@ std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scal
 }
 
 std::optional<double> FindNumber(const Variant& value) {
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    const auto shown = object ? object->As<TVkSharedObject>() : nullptr;
-    if (shown) return TryParseDouble(shown->GetAsString());
+    if (const auto* object = value.Get<TVkSharedObject>()) return TryParseDouble(object->GetAsString());
     return MayBeNumber(value) ? TryParseDouble(value.ToText()) : std::nullopt;
 }
 
