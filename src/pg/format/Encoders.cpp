@@ -31,9 +31,6 @@ namespace {
 
 // Says which types fit.
 [[noreturn]] void RaiseCannotConvert(const char* rule) { throw EConvertError(std::string("Cannot convert type: ") + rule); }
-[[noreturn]] void RaiseInvalid(const std::string& text, const char* problem) {
-    throw EConvertError('"' + text + "\" " + problem);
-}
 
 bool IsNumber(const Variant& value) { return value.IsWhole() || value.IsNumber() || value.Type() == VarType::Bcd; }
 

@@ -94,7 +94,7 @@ TBcd BcdOf(const Variant& value) {
     TBcd bcd;
     const auto* number = value.Get<double>();  // 19.99 is meant, not the binary fraction next to it
     const auto text = number ? FloatToText(*number) : value.ToText();
-    if (!TryTextToBcd(text, bcd)) throw EConvertError("\"" + text + "\" is an invalid number");
+    if (!TryTextToBcd(text, bcd)) RaiseInvalid(text, "is an invalid number");
     return bcd;
 }
 
