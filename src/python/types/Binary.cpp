@@ -28,9 +28,8 @@ PyObject* GetValue(PyObject* self, void*) { return PyRef::Borrow(Of(self).Value 
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
         if (CountArguments(args, keywords) != 1) RaiseWrongCount();
-        static const char* names[] = {"value", nullptr};
         PyObject* value;
-        if (!PyArg_ParseTupleAndKeywords(args, keywords, "O", const_cast<char**>(names), &value)) throw PythonError{};
+        ReadArguments(args, keywords, "O", {"value"}, &value);
         return SetValue(self, value, nullptr);
     });
 }
