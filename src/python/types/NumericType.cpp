@@ -222,6 +222,11 @@ PyMethodDef methods[] = {{"__format__", Format, METH_O,
 PyNumberMethods numberMethods = {
     .nb_bool = IsTrue, .nb_int = ConvertDecimal<PyNumber_Long>, .nb_float = ConvertDecimal<PyNumber_Float>};
 
+constexpr HelpText doc = R"(An exact decimal number of any length. `str()` gives its text, which `decimal.Decimal`
+takes to calculate; `float()`, `int()` and formats such as `{:.2f}` work as well.
+In sets and dicts it is the same key as an `int`, a `Decimal` or a `float` of exactly its
+value, which no `float` is for 0.1.)";
+
 }  // namespace
 
 PyTypeObject NumericType = {
@@ -234,11 +239,7 @@ PyTypeObject NumericType = {
     .tp_hash = Hash,
     .tp_str = Str,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
-    .tp_doc =
-        "An exact decimal number of any length. `str()` gives its text, which `decimal.Decimal`\r\n"
-        "takes to calculate; `float()`, `int()` and formats such as `{:.2f}` work as well.\r\n"
-        "In sets and dicts it is the same key as an `int`, a `Decimal` or a `float` of exactly its\r\n"
-        "value, which no `float` is for 0.1.",
+    .tp_doc = doc,
     .tp_richcompare = Compare,
     .tp_methods = methods,
     .tp_members = members,
