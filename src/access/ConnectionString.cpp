@@ -112,7 +112,7 @@ std::optional<int> TConnectionStringParam::FindMember(std::string_view text) con
     for (std::size_t i = 0; i < Members.size(); ++i) {
         if (EqualsNoCase(Members[i], text) || EqualsNoCase(MemberName(i), text)) return static_cast<int>(i);
     }
-    if (OnlyMembers) throw EConvertError('"' + std::string(text) + "\" is not one of its values");
+    if (OnlyMembers) RaiseInvalid(text, "is not one of its values");
     return std::nullopt;
 }
 

@@ -70,7 +70,7 @@ std::optional<TSQLTimeStampOffset> TryParseSQLTimeStampOffset(std::string_view t
     int minutes = 0;
     if (!zoneText.empty()) {
         const auto zone = TryParseDateTime(zoneText.substr(1));
-        if (!zone || zone->HasDate) throw EConvertError("\"" + std::string(zoneText) + "\" is not a valid time");
+        if (!zone || zone->HasDate) RaiseInvalid(zoneText, "is not a valid time");
         minutes = zone->Fields.Hour * 60 + zone->Fields.Minute;
         if (zoneText.front() == '-') minutes = -minutes;
     }

@@ -41,8 +41,7 @@ void TObjectSerializer::WriteVariantTo(TJSONTextWriter& writer, const Variant& v
         case VarType::Bool:
             return writer.WriteBoolean(value.ToBool());
         case VarType::Object:
-            if (const auto object = value.Get<Ref<TSharedObject>>()->As<TSerializedObject>())
-                return WriteProperty(writer, object);
+            if (auto* object = value.Get<TSerializedObject>()) return WriteProperty(writer, Ref(object));
             [[fallthrough]];
         default:
             return writer.WriteString(value.ToText());

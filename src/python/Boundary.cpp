@@ -88,6 +88,12 @@ int ToInt(PyObject* number) {
     return std::in_range<int>(value) ? static_cast<int>(value) : -1;
 }
 
+double ToFloat(PyObject* number) {
+    const double value = PyFloat_AsDouble(number);
+    if (value == -1 && PyErr_Occurred()) throw PythonError{};
+    return value;
+}
+
 Py_ssize_t CountArguments(PyObject* args, PyObject* keywords) {
     return (args ? PyTuple_GET_SIZE(args) : 0) + (keywords ? PyDict_GET_SIZE(keywords) : 0);
 }

@@ -107,6 +107,7 @@ PyRef NewText(std::string_view utf8);
 
 // The value of an int, or -1 for one that does not fit.
 int ToInt(PyObject* number);
+double ToFloat(PyObject* number);  // raises for an object that is none
 
 // Positional and keyword arguments together; either may be missing.
 Py_ssize_t CountArguments(PyObject* args, PyObject* keywords);

@@ -110,9 +110,8 @@ TPythonType KindOf(const Variant& value) {
     if (value.Get<DateTime>()) return ptDate;
     if (const auto* stamp = value.Get<TSQLTimeStamp>()) return stamp->Month != 0 ? ptDateTime : ptTime;
     if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Month != 0 ? ptDateTime : ptTime;
-    const auto& object = *value.Get<Ref<TSharedObject>>();
-    if (object.As<TPgDate>()) return ptDate;
-    return object.As<TPgTimeStamp>() ? ptDateTime : object.As<TPgTime>() ? ptTime : ptSpecific;
+    if (value.Get<TPgDate>()) return ptDate;
+    return value.Get<TPgTimeStamp>() ? ptDateTime : value.Get<TPgTime>() ? ptTime : ptSpecific;
 }
 
 template <class T> Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& settings) {
@@ -125,8 +124,8 @@ Variant ReadDeclared(const InputSize& size, std::string_view text, const CodecSe
     if (size.Type == ptTime) return ReadMoment<TPgTime>(text, dtPgTime, settings);
     if (size.Type == ptDateTime) return ReadMoment<TPgTimeStamp>(text, dtPgTimeStamp, settings);
     const Variant value = ReadText(text, size.Type == ptDate ? dtPgDate : size.DataType, settings);
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    return object && size.DataType != dtPgNumeric ? object->As<TVkSharedObject>()->GetServerText() : value;
+    const auto* object = value.Get<TVkSharedObject>();
+    return object && size.DataType != dtPgNumeric ? object->GetServerText() : value;
 }
 
 std::int64_t ToWholeNumber(const Variant& value) {

@@ -490,9 +490,7 @@ bool TakeNumber(std::string_view& text, int& value) {
 }
 
 int NumberOfPart(std::string_view part) {
-    if (part.empty() || CountDigits(part) != part.size()) {
-        throw EConvertError("\"" + std::string(part) + "\" is an invalid integer");
-    }
+    if (part.empty() || CountDigits(part) != part.size()) RaiseInvalid(part, "is an invalid integer");
     return TakeDigits(part, part.size());
 }
 

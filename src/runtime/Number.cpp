@@ -74,10 +74,6 @@ template <std::floating_point T> T OutOfRangeValue(std::string_view text) {
     return exponent > 0 ? std::numeric_limits<T>::infinity() : 0;
 }
 
-[[noreturn]] void RaiseInvalid(std::string_view text, std::string_view problem) {
-    throw EConvertError(std::string("\"").append(text).append("\" ").append(problem));
-}
-
 // Writes the number d.ddd * 10^exponent, given by its digits, and returns the end.
 char* WriteDigits(char* to, const char* first, const char* last, int exponent) {
     if (exponent < -5 || exponent > 14) {
@@ -140,6 +136,10 @@ std::optional<bool> TryParseBool(std::string_view text) {
     const std::optional<double> number = TryParseDouble(text);
     if (!number) return std::nullopt;
     return *number != 0;
+}
+
+void RaiseInvalid(std::string_view text, std::string_view problem) {
+    throw EConvertError(std::string("\"").append(text).append("\" ").append(problem));
 }
 
 std::int32_t ParseInt32(std::string_view text) { return NarrowTo<std::int32_t>(ParseInt64(text)); }

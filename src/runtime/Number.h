@@ -31,6 +31,7 @@ std::int32_t ParseInt32(std::string_view text);
 std::int64_t ParseInt64(std::string_view text);
 double ParseDouble(std::string_view text);
 bool ParseBool(std::string_view text);
+[[noreturn]] void RaiseInvalid(std::string_view text, std::string_view problem);  // the same for other readers
 
 // Numbers inside protocols (Content-Length, command tags, versions): the whole text, decimal digits, "-" only for signed T.
 template <std::integral T> std::optional<T> TryParseDecimal(std::string_view text) {

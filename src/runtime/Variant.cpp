@@ -129,7 +129,7 @@ DateTime Variant::ToDateTime() const {
     if (!IsText()) return {ToDouble()};
     const std::string text = ToText();
     const auto parsed = TryParseDateTime(text);
-    if (!parsed) throw EConvertError("\"" + text + "\" is not a valid date and time");
+    if (!parsed) RaiseInvalid(text, "is not a valid date and time");
     return EncodeDateTime(parsed->Fields);
 }
 

@@ -76,6 +76,11 @@ public:
     bool IsNumber() const;  // the kinds that compare by value: integers but UInt64, floats, Currency
     // The held value, or nullptr for another kind.
     template <class T> const T* Get() const { return std::get_if<T>(&held_); }
+    // The held object, or nullptr when it is of another class.
+    template <std::derived_from<TSharedObject> T> T* Get() const {
+        const auto* object = Get<Ref<TSharedObject>>();
+        return object ? dynamic_cast<T*>(object->Get()) : nullptr;
+    }
 
     bool ToBool() const;
     std::int64_t ToInt64() const;

@@ -31,14 +31,6 @@ namespace {
 
 // Says which types fit.
 [[noreturn]] void RaiseCannotConvert(const char* rule) { throw EConvertError(std::string("Cannot convert type: ") + rule); }
-[[noreturn]] void RaiseInvalid(const std::string& text, const char* problem) {
-    throw EConvertError('"' + text + "\" " + problem);
-}
-
-template <class T> const T* ObjectOf(const Variant& value) {
-    const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>();
-    return object ? dynamic_cast<const T*>(object->Get()) : nullptr;
-}
 
 bool IsNumber(const Variant& value) { return value.IsWhole() || value.IsNumber() || value.Type() == VarType::Bcd; }
 
@@ -54,7 +46,7 @@ bool IsTextType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBuiltI
 
 std::int64_t ToWholeNumber(const Variant& value) {
     if (value.IsWhole()) return value.ToInt64();
-    if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsInt64();
+    if (const auto* numeric = value.Get<TPgNumeric>()) return numeric->GetAsInt64();
     if (!IsNumber(value)) RaiseCannotConvert("an integer takes a number or a text");
     const long double number = value.ToExtended();
     if (std::trunc(number) != number) RaiseInvalid(SpellNumber(value), "is an invalid integer");
@@ -62,7 +54,7 @@ std::int64_t ToWholeNumber(const Variant& value) {
 }
 
 double ToFloat(const Variant& value) {
-    if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsFloat();
+    if (const auto* numeric = value.Get<TPgNumeric>()) return numeric->GetAsFloat();
     if (!IsNumber(value)) RaiseCannotConvert("a float takes a number or a text");
     return value.ToDouble();
 }
@@ -84,9 +76,7 @@ bool ToBoolean(const Variant& value) {
 }
 
 Ref<TPgNumeric> ToNumeric(const Variant& value) {
-    if (const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>()) {
-        if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
-    }
+    if (auto* numeric = value.Get<TPgNumeric>()) return Ref(numeric);
     if (!IsNumber(value)) RaiseCannotConvert("a numeric takes a number or a text");
     return New<TPgNumeric>(value.Get<float>() ? value.ToText() : SpellNumber(value));
 }
@@ -147,7 +137,7 @@ void WriteMoment(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
 }
 
 void WriteInterval(ByteBuffer& out, const Variant& value, const CodecSettings& settings) {
-    const auto* interval = ObjectOf<TPgInterval>(value);
+    const auto* interval = value.Get<TPgInterval>();
     if (!interval) RaiseCannotConvert("an interval takes a text");
     if (settings.IntegerDateTimes) return interval->WriteWire(out);
     out.AppendBE<double>(interval->Seconds);
@@ -258,7 +248,7 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
 // Of an array whose elements have a type of the user's own.
 char FindSeparator(const TPgArray& array) {
     for (const auto& element : array.GetItems()) {
-        if (ObjectOf<TPgGisGeometry>(element)) return ':';
+        if (element.Get<TPgGisGeometry>()) return ':';
         if (!element.IsText() || EqualsNoCase(element.ToText(), "NULL")) continue;
         try {
             if (TextToObject(Unquote(element.ToText()), dtPgGeometry)) return ':';
@@ -273,8 +263,8 @@ char FindSeparator(const TPgArray& array) {
 std::string ArrayToText(const TPgArray& array, std::uint32_t typeOid, const CodecSettings& settings) {
     const auto elementOid = FindElementType(typeOid);
     const auto spell = [&](const Variant& element) {
-        if (const auto* inner = ObjectOf<TPgArray>(element)) return ArrayToText(*inner, typeOid, settings);
-        const bool isKnown = elementOid != 0 || ObjectOf<TDBObject>(element);
+        if (const auto* inner = element.Get<TPgArray>()) return ArrayToText(*inner, typeOid, settings);
+        const bool isKnown = elementOid != 0 || element.Get<TDBObject>();
         return element.IsText() || !isKnown ? SpellValue(element) : ValueToText(element, elementOid, settings);
     };
     if (elementOid != 0) return array.JoinTexts(spell, elementOid == oidBox ? ';' : ',');
@@ -354,9 +344,9 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
         case PgBuiltInType::BinaryUnlessText:
             return !value.IsText();  // the server reads more texts than the driver
         case PgBuiltInType::BinaryObjects: {
-            const auto* interval = ObjectOf<TPgInterval>(value);
+            const auto* interval = value.Get<TPgInterval>();
             // Servers that know no infinity would take its bytes for 178956970 years.
-            return typeOid == oidNumeric ? ObjectOf<TPgNumeric>(value) != nullptr : interval && !interval->IsInfinite();
+            return typeOid == oidNumeric ? value.Get<TPgNumeric>() != nullptr : interval && !interval->IsInfinite();
         }
         default:
             return false;
@@ -368,18 +358,18 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     // How a value is spelled depends on the type, unless the type is of the value's own kind.
     if (value.Get<bool>()) return typeOid == oidBool;
     // A column that holds integers by now would refuse the text of a fraction that it is compared with.
-    const bool isNumber = IsNumber(value) || ObjectOf<TPgNumeric>(value);
+    const bool isNumber = IsNumber(value) || value.Get<TPgNumeric>();
     if (isNumber) return FitsNumberType(typeOid, value) || (IsTextType(typeOid) && (isStored || value.IsWhole()));
     if (const Bytes* bytes = value.Get<Bytes>()) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     }
     if (value.IsText()) return IsServerSpelling(typeOid, value.ToText(), isStored);
-    if (const auto* array = ObjectOf<TPgArray>(value)) {
+    if (const auto* array = value.Get<TPgArray>()) {
         return std::ranges::all_of(array->GetItems(), [=, elementOid = FindElementType(typeOid)](const Variant& element) {
             return element.IsText() || element.IsNull() || FitsAnyType(elementOid, element, isStored);
         });
     }
-    if (ObjectOf<TDBObject>(value)) return !SpellsMoney(value, typeOid);
+    if (value.Get<TDBObject>()) return !SpellsMoney(value, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) {
         return moment->HasDate ? typeOid == oidDate || IsTimeStamp(typeOid) : typeOid == oidTime || typeOid == oidTimeTZ;
     }
@@ -433,10 +423,10 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? SpellNumber(value) : BoolToText(*flag, typeOid);
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) return SpellMoment(*moment, typeOid);
-    const auto* object = ObjectOf<TVkSharedObject>(value);
+    const auto* object = value.Get<TVkSharedObject>();
     if (object && !StandsFor(*object, typeOid)) RaiseCannotConvert("the value is of another type");
-    if (const auto* array = ObjectOf<TPgArray>(value)) return ArrayToText(*array, typeOid, settings);
-    if (const auto* row = ObjectOf<TDBObject>(value)) {
+    if (const auto* array = value.Get<TPgArray>()) return ArrayToText(*array, typeOid, settings);
+    if (const auto* row = value.Get<TDBObject>()) {
         return row->JoinTexts([&](const Variant& member, std::uint32_t type) { return ValueToText(member, type, settings); });
     }
     const auto isDecimal = [=] { return typeOid == oidFloat4 || typeOid == oidNumeric || IsTextType(typeOid); };
@@ -446,12 +436,12 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
 
 bool SpellsMoney(const Variant& value, std::uint32_t typeOid) {
     if (value.IsNull() || value.IsText()) return false;
-    if (const auto* array = ObjectOf<TPgArray>(value)) {
+    if (const auto* array = value.Get<TPgArray>()) {
         return std::ranges::any_of(array->GetItems(), [=, elementOid = FindElementType(typeOid)](const Variant& element) {
-            return SpellsMoney(element, ObjectOf<TPgArray>(element) ? typeOid : elementOid);
+            return SpellsMoney(element, element.Get<TPgArray>() ? typeOid : elementOid);
         });
     }
-    const auto* row = ObjectOf<TDBObject>(value);
+    const auto* row = value.Get<TDBObject>();
     if (!row) return typeOid == oidMoney;
     bool isFound = false;
     row->JoinTexts([&](const Variant& member, std::uint32_t type) {
@@ -465,7 +455,7 @@ std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32
     if (value.IsNull()) return "null";
     if (typeOid == 0) typeOid = value.Get<Bytes>() ? oidBytea : value.Get<bool>() ? oidBool : PgTypeOid{};
     // A text would be read as the session writes money, when it is some.
-    const bool isNumber = typeOid == 0 && (IsNumber(value) || ObjectOf<TPgNumeric>(value));
+    const bool isNumber = typeOid == 0 && (IsNumber(value) || value.Get<TPgNumeric>());
     const std::string text = ValueToText(value, typeOid, settings);
     if (isNumber && text.find_first_of("NI") == std::string::npos && text != "-0") {  // which would be the integer 0
         return text.starts_with('-') ? "(" + text + ")" : text;  // after another "-" it would begin a comment

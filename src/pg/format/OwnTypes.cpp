@@ -51,9 +51,9 @@ std::uint32_t GetKind(const Variant& value) {
     if (value.IsWhole()) return std::in_range<std::int32_t>(value.ToInt64()) ? oidInt4 : oidInt8;
     if (value.Type() == VarType::Currency || value.Type() == VarType::Bcd) return oidNumeric;
     if (const auto moment = FindMoment(value, 0)) return TypeOfMoment(*moment);
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    if (!object) return 0;
-    return dynamic_cast<const TPgNumeric*>(object->Get()) ? std::uint32_t{oidNumeric} : FindObjectType(**object);
+    if (value.Get<TPgNumeric>()) return oidNumeric;
+    const auto* object = value.Get<TSharedObject>();
+    return object ? FindObjectType(*object) : 0;
 }
 
 std::uint32_t GetKindOfText(std::string_view text) {

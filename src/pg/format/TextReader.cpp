@@ -13,15 +13,10 @@
 #include "pg/values/TimeLiteral.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
-#include "runtime/Error.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 
 namespace {
-
-[[noreturn]] void RaiseInvalid(std::string_view text, const char* problem) {
-    throw EConvertError('"' + std::string(text) + "\" " + problem);
-}
 
 bool ReadBoolean(std::string_view text) {
     const auto word = Trim(text);

@@ -168,10 +168,8 @@ void ProtocolState::ClosePortalLater(const std::string& name) {
 
 // For whoever reads without a request.
 void ProtocolState::ReadSentCloses() {
-    static struct final : ResultHandler {
-    } nobody;
     if (sentCloses_ == 0) return;
-    PgRequest(*this, nobody).Run();
+    PgRequest(*this).Run();
     LastRequestWasHarmless();
 }
 

@@ -69,11 +69,11 @@ PgRequest::PgRequest(ProtocolState& protocol, ResultHandler& handler)
 }
 
 // What another request has left to be sent and answered.
-PgRequest::PgRequest(PgRequest& rest, ResultHandler& nobody)
+PgRequest::PgRequest(PgRequest&& rest)
     : protocol_(rest.protocol_),
       use_(rest.use_),
       net_(rest.net_),
-      handler_(nobody),
+      handler_(Nobody),
       state_(State::Building),
       messages_(std::exchange(rest.messages_, {})),
       sent_(rest.sent_),
@@ -372,9 +372,7 @@ void PgRequest::HasStopped(const std::string& dropped) {
     sent_ = messages_.size();
     Fail(CancelledError());
     Undo();
-    static struct final : ResultHandler {
-    } nobody;
-    protocol_.LeaveStarted(std::unique_ptr<PgRequest>(new PgRequest(*this, nobody)));
+    protocol_.LeaveStarted(std::unique_ptr<PgRequest>(new PgRequest(std::move(*this))));
 }
 
 void PgRequest::SendPart() {

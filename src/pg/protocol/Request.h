@@ -69,6 +69,10 @@ protected:
     ~ResultHandler() = default;
 };
 
+// For answers that nobody needs to hear.
+inline struct NoHandler final : ResultHandler {
+} Nobody;
+
 // In binary form; nothing stands for NULL.
 using FunctionArgument = std::optional<std::span<const std::byte>>;
 
@@ -89,7 +93,7 @@ using FunctionArgument = std::optional<std::span<const std::byte>>;
 // inside an open transaction, that transaction has failed, as after any error.
 class PgRequest {
 public:
-    PgRequest(ProtocolState& protocol, ResultHandler& handler);
+    explicit PgRequest(ProtocolState& protocol, ResultHandler& handler = Nobody);
     ~PgRequest();
     PgRequest(const PgRequest&) = delete;
     PgRequest& operator=(const PgRequest&) = delete;
@@ -202,7 +206,7 @@ private:
     bool IsOpen() const { return !messages_.empty() && messages_.back().What != Kind::End; }
     void Sync();
 
-    PgRequest(PgRequest& rest, ResultHandler& nobody);
+    PgRequest(PgRequest&& rest);
 
     void Send();
     void SendPart();

@@ -139,9 +139,7 @@ void TPgSQLConnection::Ping() {
 void TPgSQLConnection::CheckSession() {
     auto& protocol = GetProtocol();
     const TimeLimit limit(AfterSeconds(Settings.Timeout));
-    struct final : ResultHandler {
-    } nobody;
-    PgRequest request(protocol, nobody);
+    PgRequest request(protocol);
     request.Parse("", "");  // is answered in any state of a transaction
     request.Run();
 }

@@ -108,14 +108,12 @@ void TPgSQLConnection::AskForSettings() {
 }
 
 void TPgSQLConnection::ResetSession() {
-    static struct final : ResultHandler {
-    } nobody;
     auto& protocol = GetProtocol();
     protocol.CheckUsable();  // whoever has the session must be able to give it back
     known_->Statements.Plans.EndCalm();
     protocol.StartAnew();
     if (auto* lent = protocol.GetLent()) lent->SetSearchPath({});
-    reset_ = std::make_unique<PgRequest>(protocol, nobody);
+    reset_ = std::make_unique<PgRequest>(protocol);
     reset_->KeepsMeaning = protocol.CountChanges() == changesWhenNew_;  // then the next user's texts mean what they did
     reset_->Query("DISCARD ALL");
     reset_->Start();

@@ -50,13 +50,8 @@ bool IsGuid(std::string_view text) {
            text.find_first_not_of("0123456789abcdefABCDEF-", 1) == size - 1 && text.back() == '}';
 }
 
-template <class T> bool Holds(const Variant& item) {
-    const auto* object = item.Get<Ref<TSharedObject>>();
-    return object && object->As<T>();
-}
-
-bool IsArray(const Variant& item) { return Holds<TPgArray>(item) || (item.IsText() && item.ToText().starts_with('{')); }
-bool IsBox(const Variant& item) { return Holds<TPgBox>(item) || (item.IsText() && FindSeparator(item.ToText()) == ';'); }
+bool IsArray(const Variant& item) { return item.Get<TPgArray>() || (item.IsText() && item.ToText().starts_with('{')); }
+bool IsBox(const Variant& item) { return item.Get<TPgBox>() || (item.IsText() && FindSeparator(item.ToText()) == ';'); }
 
 // Takes the text up to the separator or the bracket that ends the element, and leaves that mark in front.
 std::string_view ReadElement(std::string_view& text, char separator) {
@@ -117,7 +112,7 @@ std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)>
         if (&item != items_.data()) text += separator;
         if (item.IsNull()) {
             text += "NULL";
-        } else if (item.IsText() || Holds<TPgArray>(item)) {
+        } else if (item.IsText() || item.Get<TPgArray>()) {
             text += spell(item);
         } else {
             AppendQuoted(text, spell(item), "{},");

@@ -15,8 +15,7 @@
 #include "runtime/Number.h"
 
 Variant GetContent(const Variant& value, std::uint32_t typeOid) {
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    auto* blob = object ? dynamic_cast<TBlob*>(object->Get()) : nullptr;
+    auto* blob = value.Get<TBlob>();
     if (!blob) return value;
     if (blob->IsNull()) return Variant::NullValue();
     const bool isText = blob->IsUnicode() || (typeOid != oidBytea && typeOid != 0);
@@ -33,8 +32,8 @@ std::string SpellBytes(std::span<const std::byte> bytes) { return "\\x" + BytesT
 std::string SpellValue(const Variant& value) {
     if (const auto* bytes = value.Get<Bytes>()) return SpellBytes(*bytes);
     if (const auto moment = FindMoment(value, 0)) return SpellMoment(*moment, 0);
-    if (const auto* object = value.Get<Ref<TSharedObject>>(); object && *object) {
-        if (const auto text = (*object)->FindText()) return *text;
+    if (const auto* object = value.Get<TSharedObject>()) {
+        if (const auto text = object->FindText()) return *text;
     }
     if (value.Get<Variant::Array>() || value.Get<Ref<TSharedObject>>()) throw EConvertError("Cannot convert type");
     return value.IsText() || value.Get<bool>() ? value.ToText() : SpellNumber(value);
@@ -108,8 +107,7 @@ std::optional<Moment> FindMoment(const Variant& value, std::uint32_t typeOid) {
         return moment;
     }
     if (const auto* days = value.Get<DateTime>()) return MomentOf(*days, typeOid);
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    const auto* moment = object ? dynamic_cast<const TCustomPgTimeStamp*>(object->Get()) : nullptr;
+    const auto* moment = value.Get<TCustomPgTimeStamp>();
     return moment ? std::optional(MomentOf(*moment)) : std::nullopt;
 }
 

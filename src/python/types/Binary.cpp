@@ -28,9 +28,8 @@ PyObject* GetValue(PyObject* self, void*) { return PyRef::Borrow(Of(self).Value 
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
         if (CountArguments(args, keywords) != 1) RaiseWrongCount();
-        static const char* names[] = {"value", nullptr};
         PyObject* value;
-        if (!PyArg_ParseTupleAndKeywords(args, keywords, "O", const_cast<char**>(names), &value)) throw PythonError{};
+        ReadArguments(args, keywords, "O", {"value"}, &value);
         return SetValue(self, value, nullptr);
     });
 }
@@ -73,6 +72,16 @@ PyGetSetDef attributes[] = {{"value", GetValue, SetValue,
                              nullptr},
                             {}};
 
+constexpr HelpText doc = R"(This type object describes an object that holds binary data. By default, this
+type object is used to fetch BLOB-based columns from the cursor. You can also
+create a `binary` object using the `Binary()` constructor.
+
+ATTRIBUTES
+
+value
+    A value of type `bytes`. Read and write. Accepts `str`, `bytes`, `bytearray`,
+    `array.array`, and `binary`.)";
+
 }  // namespace
 
 PyTypeObject BinaryType = {
@@ -86,16 +95,7 @@ PyTypeObject BinaryType = {
     .tp_str = Str,
     .tp_as_buffer = &buffer,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
-    .tp_doc =
-        "This type object describes an object that holds binary data. By default, this\r\n"
-        "type object is used to fetch BLOB-based columns from the cursor. You can also\r\n"
-        "create a `binary` object using the `Binary()` constructor.\r\n"
-        "\r\n"
-        "ATTRIBUTES\r\n"
-        "\r\n"
-        "value\r\n"
-        "    A value of type `bytes`. Read and write. Accepts `str`, `bytes`, `bytearray`,\r\n"
-        "    `array.array`, and `binary`.",
+    .tp_doc = doc,
     .tp_richcompare = Compare,
     .tp_getset = attributes,
     .tp_init = Init,

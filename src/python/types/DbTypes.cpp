@@ -88,6 +88,17 @@ PyNumberMethods infinityNumber = {.nb_negative = NegateInfinity};
 
 constexpr auto flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE;
 
+constexpr HelpText doc = R"(A group of column types. It equals the `type_code` of each column that belongs to it:
+`cursor.description[0].type_code == postgresql.NUMBER`. `addtypecast()` takes it for all these
+columns.
+
+STRING - texts, and what arrives as text.
+BINARY - `bytea` and `text`.
+NUMBER - numbers.
+DATETIME - dates and times.
+ROWID - UUIDs.
+SPECIFIC - columns whose values have a type of this module, such as `numeric` and `point`.)";
+
 }  // namespace
 
 PyObject *NaNObject, *InfinityObject, *NegInfinityObject;
@@ -102,17 +113,7 @@ PyTypeObject DbTypeType = {
     .tp_hash = Hash,
     .tp_str = Str,
     .tp_flags = flags,
-    .tp_doc =
-        "A group of column types. It equals the `type_code` of each column that belongs to it:\r\n"
-        "`cursor.description[0].type_code == postgresql.NUMBER`. `addtypecast()` takes it for all these\r\n"
-        "columns.\r\n"
-        "\r\n"
-        "STRING - texts, and what arrives as text.\r\n"
-        "BINARY - `bytea` and `text`.\r\n"
-        "NUMBER - numbers.\r\n"
-        "DATETIME - dates and times.\r\n"
-        "ROWID - UUIDs.\r\n"
-        "SPECIFIC - columns whose values have a type of this module, such as `numeric` and `point`.",
+    .tp_doc = doc,
     .tp_richcompare = Compare,
     .tp_members = members,
     .tp_new = New,

@@ -173,13 +173,11 @@ template <class F> PyRef MakePointList(Py_ssize_t count, F&& loadPoint) {
 double ToCoordinate(PyObject* value) {
     const TPythonType type = GetPythonType(value);
     if (type != TPythonType::ptLong && type != TPythonType::ptFloat) RaiseWrongType();
-    const double number = PyFloat_AsDouble(value);
-    if (number == -1 && PyErr_Occurred()) throw PythonError{};
-    return number;
+    return ToFloat(value);
 }
 
 // The arguments are another value or its text, the members, or numbers alone.
-Numbers ReadArguments(PyObject* args, PyObject* keywords, const Shape& shape) {
+Numbers ReadNumbers(PyObject* args, PyObject* keywords, const Shape& shape) {
     const Py_ssize_t count = CountArguments(args, keywords);
     const bool areMembers = count == std::ssize(shape.Members);
     std::array<const char*, 5> names{"value"};
@@ -190,10 +188,7 @@ Numbers ReadArguments(PyObject* args, PyObject* keywords, const Shape& shape) {
         if (count == 0 || std::ranges::find(names, nullptr) - names.begin() != count) RaiseWrongCount();
     }
     PyObject* values[4];
-    if (!PyArg_ParseTupleAndKeywords(args, keywords, &"OOOO"[4 - count], const_cast<char**>(names.data()), &values[0], &values[1],
-                                     &values[2], &values[3])) {
-        throw PythonError{};
-    }
+    ReadArguments(args, keywords, &"OOOO"[4 - count], names, &values[0], &values[1], &values[2], &values[3]);
     if (count == 1) return PyObject_TypeCheck(values[0], &shape.Type) ? GetNumbers(values[0], shape) : shape.Parse(values[0]);
 
     Numbers numbers;
@@ -210,7 +205,7 @@ Numbers ReadArguments(PyObject* args, PyObject* keywords, const Shape& shape) {
 
 template <const Shape& Shape> int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        SetNumbers(self, Shape, ReadArguments(args, keywords, Shape));
+        SetNumbers(self, Shape, ReadNumbers(args, keywords, Shape));
         return 0;
     });
 }
@@ -220,7 +215,7 @@ template <class Value> int InitPoints(PyObject* self, PyObject* args, PyObject* 
     return Guard([&] {
         if (CountArguments(args, keywords) != 1) RaiseWrongCount();
         PyObject* value;
-        if (!PyArg_ParseTuple(args, "O", &value)) throw PythonError{};
+        ReadArguments(args, "O", &value);
         if (PyList_CheckExact(value)) {
             for (Py_ssize_t i = 0; i < PyList_GET_SIZE(value); ++i) ToPoint(PyList_GET_ITEM(value, i));
             SetMember(PointsOf(self).Points, PyRef::Borrow(value));

@@ -98,9 +98,8 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         };
         switch (CountArguments(args, keywords)) {
             case 1: {
-                static const char* names[] = {"value", nullptr};
                 PyObject* value;
-                if (!PyArg_ParseTupleAndKeywords(args, keywords, "O", const_cast<char**>(names), &value)) throw PythonError{};
+                ReadArguments(args, keywords, "O", {"value"}, &value);
                 if (IsNumeric(value)) {
                     const PyRef digits = Check(GetDigits(value, nullptr));
                     set(Of(value).Weight, Of(value).Scale, Of(value).Sign);
@@ -113,13 +112,9 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
                 return 0;
             }
             case 4: {
-                static const char* names[] = {"weight", "scale", "sign", "digits", nullptr};
                 int weight, scale, sign;
                 PyObject* digits;
-                if (!PyArg_ParseTupleAndKeywords(args, keywords, "iiiO", const_cast<char**>(names), &weight, &scale, &sign,
-                                                 &digits)) {
-                    throw PythonError{};
-                }
+                ReadArguments(args, keywords, "iiiO", {"weight", "scale", "sign", "digits"}, &weight, &scale, &sign, &digits);
                 set(weight, scale, sign);
                 return SetDigits(self, digits, nullptr);
             }
@@ -227,6 +222,11 @@ PyMethodDef methods[] = {{"__format__", Format, METH_O,
 PyNumberMethods numberMethods = {
     .nb_bool = IsTrue, .nb_int = ConvertDecimal<PyNumber_Long>, .nb_float = ConvertDecimal<PyNumber_Float>};
 
+constexpr HelpText doc = R"(An exact decimal number of any length. `str()` gives its text, which `decimal.Decimal`
+takes to calculate; `float()`, `int()` and formats such as `{:.2f}` work as well.
+In sets and dicts it is the same key as an `int`, a `Decimal` or a `float` of exactly its
+value, which no `float` is for 0.1.)";
+
 }  // namespace
 
 PyTypeObject NumericType = {
@@ -239,11 +239,7 @@ PyTypeObject NumericType = {
     .tp_hash = Hash,
     .tp_str = Str,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
-    .tp_doc =
-        "An exact decimal number of any length. `str()` gives its text, which `decimal.Decimal`\r\n"
-        "takes to calculate; `float()`, `int()` and formats such as `{:.2f}` work as well.\r\n"
-        "In sets and dicts it is the same key as an `int`, a `Decimal` or a `float` of exactly its\r\n"
-        "value, which no `float` is for 0.1.",
+    .tp_doc = doc,
     .tp_richcompare = Compare,
     .tp_methods = methods,
     .tp_members = members,
@@ -275,11 +271,8 @@ Ref<TPgNumeric> GetNumeric(PyObject* value) {
         groups.clear();
         for (Py_ssize_t i = 0; i < PyTuple_GET_SIZE(numeric.Digits); ++i) {
             PyObject* item = PyTuple_GET_ITEM(numeric.Digits, i);
-            const long group = PyLong_Check(item) ? PyLong_AsLong(item) : -1;
-            if (group < 0 || group > 9999) {
-                PyErr_Clear();
-                throw EConvertError("Invalid numeric value");
-            }
+            const int group = PyLong_Check(item) ? ToInt(item) : -1;
+            if (group < 0 || group > 9999) throw EConvertError("Invalid numeric value");
             groups.push_back(static_cast<std::uint16_t>(group));
         }
     }

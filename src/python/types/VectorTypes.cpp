@@ -60,15 +60,16 @@ template <PyTypeObject& Type, class Value> int Init(PyObject* self, PyObject* ar
         int dimensions, count = 0, scale = vector.GetScale();
         PyObject* value;
         if (argumentCount == 3 || (isSparse && argumentCount == 4)) {
-            const bool isParsed = argumentCount == 3
-                                      ? PyArg_ParseTuple(args, "iiO", &dimensions, isSparse ? &count : &scale, &value)
-                                      : PyArg_ParseTuple(args, "iiiO", &dimensions, &count, &scale, &value);
-            if (!isParsed) throw PythonError{};
+            if (argumentCount == 3) {
+                ReadArguments(args, "iiO", &dimensions, isSparse ? &count : &scale, &value);
+            } else {
+                ReadArguments(args, "iiiO", &dimensions, &count, &scale, &value);
+            }
             Set(Of(self), dimensions, count, scale, PyRef::Borrow(value));
             return 0;
         }
         if (argumentCount != 1) RaiseWrongCount();
-        if (!PyArg_ParseTuple(args, "O", &value)) throw PythonError{};
+        ReadArguments(args, "O", &value);
 
         if (PyObject_TypeCheck(value, &Type)) {
             const VectorObject& source = Of(value);
@@ -100,16 +101,10 @@ template <PyTypeObject& Type, class Value> int Init(PyObject* self, PyObject* ar
 bool IsSparse(PyObject* self) { return PyObject_TypeCheck(self, &SparseVectorType); }
 bool IsNull(PyObject* self) { return !Of(self).Value || Of(self).Value == Py_None; }
 
-double ToElement(PyObject* item) {
-    const double value = PyFloat_AsDouble(item);
-    if (value == -1 && PyErr_Occurred()) throw PythonError{};
-    return value;
-}
-
 // The element as its text of `scale` decimals says.
 PyRef RoundToScale(PyObject* item, int scale) {
     constexpr int allDecimals = 330;
-    char* text = PyOS_double_to_string(ToElement(item), 'f', std::clamp(scale, 0, allDecimals), 0, nullptr);
+    char* text = PyOS_double_to_string(ToFloat(item), 'f', std::clamp(scale, 0, allDecimals), 0, nullptr);
     if (!text) throw PythonError{};
     const double rounded = PyOS_string_to_double(text, nullptr, nullptr);
     PyMem_Free(text);
@@ -225,7 +220,7 @@ Variant VectorToVariant(PyObject* value) {
     items.ForEach([&](PyObject* index, PyObject* item) {
         if (text.size() > 1) text += ',';
         if (isSparse) text.append(GetText(Check(PyObject_Str(index)).Get())) += ':';
-        text += FloatToText(ToElement(item), 0);
+        text += FloatToText(ToFloat(item), 0);
     });
     return isSparse ? text + "}/" + std::to_string(Of(value).Dimensions) : text + "]";
 }

@@ -29,13 +29,8 @@ bool IsInfinite(const Variant& value) {
     return moment && std::isinf(moment->Days);
 }
 
-const TVkSharedObject* ObjectOf(const Variant& value) {
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    return object ? dynamic_cast<const TVkSharedObject*>(object->Get()) : nullptr;
-}
-
 std::string TextOf(const Variant& value) {
-    if (const auto* object = ObjectOf(value)) return object->GetAsString();
+    if (const auto* object = value.Get<TVkSharedObject>()) return object->GetAsString();
     if (const auto* number = value.Get<double>()) return FloatToText(*number);  // 3.3, also where it is 3.3000000000000003
     const auto* bytes = value.Get<Bytes>();
     return bytes ? std::string(AsText(*bytes)) : value.ToText();
@@ -109,8 +104,8 @@ std::optional<std::partial_ordering> CompareByValue(const Variant& a, const Vari
     if (a.IsNull() || b.IsNull()) return std::nullopt;
     if (IsNumeric(a) && IsNumeric(b)) return CompareNumbers(a, b);
     if (IsNumeric(a) && b.IsText()) return CompareWithText(a, b.ToText());
-    if (const auto* object = ObjectOf(a)) return object->CompareWith(TextOf(b));
-    if (!IsNumeric(b) && !ObjectOf(b)) return std::nullopt;
+    if (const auto* object = a.Get<TVkSharedObject>()) return object->CompareWith(TextOf(b));
+    if (!IsNumeric(b) && !b.Get<TVkSharedObject>()) return std::nullopt;
     const auto order = CompareByValue(b, a);
     if (!order) return std::nullopt;
     return 0 <=> *order;
@@ -122,7 +117,7 @@ std::partial_ordering CompareValues(const Variant& a, const Variant& b) {
     }
     if (IsMoment(a) || IsMoment(b)) return CompareMoments(a, b);
     if (const auto order = CompareByValue(a, b)) return *order;
-    const bool hasText = a.IsText() || b.IsText() || ObjectOf(a) || ObjectOf(b);
+    const bool hasText = a.IsText() || b.IsText() || a.Get<TVkSharedObject>() || b.Get<TVkSharedObject>();
     return hasText ? CompareText(TextOf(a), TextOf(b)) <=> 0 : Compare(a, b);
 }
 
@@ -141,7 +136,7 @@ std::optional<std::int64_t> CalculateIntegers(TExpressionType type, std::int64_t
 
 // Numbers of many digits come as objects.
 double FloatOf(const Variant& value) {
-    const auto* object = ObjectOf(value);
+    const auto* object = value.Get<TVkSharedObject>();
     if (!object) return value.ToDouble();
     const auto text = object->GetAsString();
     double number = 0;
@@ -548,7 +543,8 @@ bool Evaluator::MatchesItem(TExpressionType type, const Operands& operands, cons
         if (operands.IsBoolean && !value.IsNull() && !item.IsNull()) return value.ToBool() == item.ToBool();
         if (const auto order = CompareByValue(value, item)) return *order == 0;
     }
-    const bool isPattern = (value.IsText() && !item.Get<DateTime>()) || (item.IsText() && (type != ntEqual || ObjectOf(value)));
+    const bool isPattern =
+        (value.IsText() && !item.Get<DateTime>()) || (item.IsText() && (type != ntEqual || value.Get<TVkSharedObject>()));
     if (isPattern && (isLike || !options_.ExactMatch)) return MatchLike(TextOf(value), TextOf(item)) != operands.IsNegated;
     return CompareValues(value, item) == 0;
 }

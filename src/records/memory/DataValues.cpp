@@ -94,7 +94,7 @@ TBcd BcdOf(const Variant& value) {
     TBcd bcd;
     const auto* number = value.Get<double>();  // 19.99 is meant, not the binary fraction next to it
     const auto text = number ? FloatToText(*number) : value.ToText();
-    if (!TryTextToBcd(text, bcd)) throw EConvertError("\"" + text + "\" is an invalid number");
+    if (!TryTextToBcd(text, bcd)) RaiseInvalid(text, "is an invalid number");
     return bcd;
 }
 
@@ -146,9 +146,7 @@ std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scal
 }
 
 std::optional<double> FindNumber(const Variant& value) {
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    const auto shown = object ? object->As<TVkSharedObject>() : nullptr;
-    if (shown) return TryParseDouble(shown->GetAsString());
+    if (const auto* object = value.Get<TVkSharedObject>()) return TryParseDouble(object->GetAsString());
     return MayBeNumber(value) ? TryParseDouble(value.ToText()) : std::nullopt;
 }
 

@@ -216,8 +216,7 @@ namespace {
 
 // The common kind of value that means the same for a float.
 Variant ToCommonValue(const Variant& value) {
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    if (const auto numeric = object ? object->As<TPgNumeric>() : nullptr) return numeric->GetAsFloat();
+    if (const auto* numeric = value.Get<TPgNumeric>()) return numeric->GetAsFloat();
     return value.Get<bool>() ? Variant(value.ToInt64()) : value;
 }
 

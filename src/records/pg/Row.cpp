@@ -88,18 +88,13 @@ static const Variant& GetNull() {
     return MakeOnce(null, [] { return std::make_unique<const Variant>(Variant::NullValue()); });
 }
 
-static TPgRow* RowOf(const Variant& value) {
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    return object ? dynamic_cast<TPgRow*>(object->Get()) : nullptr;
-}
-
 const Variant& TPgRow::GetAttributeValue(std::string_view path) const {
     const TPgRow* row = this;
     const Variant* value = &GetNull();
     for (std::size_t step : type_->FindPath(path)) {
         if (!row) return GetNull();  // the row on the way is null
         value = &row->values_[step];
-        row = RowOf(*value);
+        row = value->Get<TPgRow>();
     }
     return *value;
 }
@@ -108,8 +103,8 @@ std::string TPgRow::GetAttributeAsString(std::string_view path) const {
     const auto& value = GetAttributeValue(path);
     if (value.IsNull()) return {};
     if (const auto* bytes = value.Get<Bytes>()) return std::string(AsText(*bytes));
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    return object ? object->As<TVkSharedObject>()->GetAsString() : value.ToText();
+    const auto* object = value.Get<TVkSharedObject>();
+    return object ? object->GetAsString() : value.ToText();
 }
 
 void TPgRow::SetAttributeValue(std::string_view path, const Variant& value) {
@@ -118,11 +113,11 @@ void TPgRow::SetAttributeValue(std::string_view path, const Variant& value) {
     for (std::size_t i = 0; i + 1 < steps.size(); ++i) {
         const auto* row = rows.back();
         auto& inner = rows.back()->values_[steps[i]];
-        if (!RowOf(inner)) {
+        if (!inner.Get<TPgRow>()) {
             if (value.IsNull()) return;  // as it is
             inner = New<TPgRow>(row->type_->Attributes[steps[i]].ObjectType, settings_);
         }
-        rows.push_back(RowOf(inner));
+        rows.push_back(inner.Get<TPgRow>());
     }
     auto& row = *rows.back();
     row.values_[steps.back()] = row.ToAttribute(row.type_->Attributes[steps.back()], value);
@@ -130,8 +125,7 @@ void TPgRow::SetAttributeValue(std::string_view path, const Variant& value) {
 }
 
 Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& given) const {
-    const auto* object = given.Get<Ref<TSharedObject>>();
-    const auto* large = object ? dynamic_cast<const TPgSQLLargeObject*>(object->Get()) : nullptr;
+    const auto* large = given.Get<TPgSQLLargeObject>();
     const auto value =
         large && attribute.WireType == oidOid ? Variant(std::int64_t{large->GetOID()}) : GetContent(given, attribute.WireType);
     if (value.IsText()) {
@@ -142,7 +136,7 @@ Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& given) c
         row->SetAsString(value.ToText());
         return row;
     }
-    const auto* row = RowOf(value);
+    const auto* row = value.Get<TPgRow>();
     const bool isRightRow = attribute.ObjectType && row && attribute.ObjectType->IsSameType(*row->type_);
     const bool isPlainNull = value.IsNull() && !row;
     if (attribute.ObjectType ? !isRightRow && !isPlainNull : row != nullptr) throw EConvertError("Cannot convert type");

@@ -39,9 +39,7 @@ protected:
 
     // Runs a statement as commands do.
     static void Run(TPgSQLConnection& connection, std::string_view sql) {
-        struct final : ResultHandler {
-        } nobody;
-        PgRequest request(connection.GetProtocol(), nobody);
+        PgRequest request(connection.GetProtocol());
         connection.GetInternalTransaction().AddBegin(request);
         request.Parse("", sql);
         request.Bind();
