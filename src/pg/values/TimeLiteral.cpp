@@ -335,6 +335,7 @@ private:
 
     void ReadWord(std::string_view text, const Piece* next) {
         const auto is = [text](std::string_view words) { return HasWord(words, text); };
+        if (isFromServer_ && Has(Clock) && !is("bc")) return SetZoneName(text);  // whatever it is called
         if (is("at on")) return;
         if (!IsWord(text)) return SetZoneName(text);
         if (is("am pm")) {
