@@ -240,7 +240,8 @@ TQuerySources::TQuerySources(std::string_view query, const TSQLInfo& info) {
         HasSetOperators |= HasSetOperator(query, info.Lexer());
     }
     const auto with = GetWithClause(query, info.Lexer()), from = GetFromClause(query, info.Lexer());
-    const bool isSelect = !from.empty() && (with.empty() || NameReader(with, info).Next() == kwWith);
+    const int first = NameReader(query, info).Next();
+    const bool isSelect = !from.empty() && (first == kwSelect || first == kwWith);
     if (isSelect) {
         Tables = ParseTablesInfo(query, info);
         Columns = ParseColumnsInfo(query, info);

@@ -37,7 +37,7 @@ TEST(TablesInfoTest, FindsTheTablesOfAQuery) {
 // Whether all values of a row that come from t are those of one record.
 TEST(TablesInfoTest, KnowsHowOftenATableIsThere) {
     const std::pair<const char*, bool> cases[] = {
-        {"SELECT t.a, t.b FROM t WHERE b IN (SELECT b FROM t)", true},
+        {"\n-- All\nSELECT t.a, t.b FROM t WHERE b IN (SELECT b FROM t)", true},
         {"(SELECT * FROM s.\"t\" ORDER BY a) LIMIT 5", true},
         {"SELECT * FROM (SELECT * FROM u JOIN t ON true) q", true},
         {"SELECT * FROM t x, t y", false},
