@@ -13,7 +13,7 @@ int FindMeaning(const SqlLexem& lexem) {
     const auto &before = *lexem.Before, &border = *lexem.Border;
     const int clause = lexem.Clause->Code;
     // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
-    const bool isListed = BeginsClause(lexem) && before.Is(",", "=>", "WITH", "RECURSIVE", "SET", "WHERE", "AND", "OR");
+    const bool isListed = BeginsClause(lexem) && before.Is(",", "=>", "WITH", "RECURSIVE", kwSet, "WHERE", "AND", "OR");
     const bool isNamed = lexem.IsWord() && before.Is(syDot, kwInto);
     if (isListed || isNamed || (lexem.Code == kwSet && clause != kwUpdate)) return lkIdent;
     if (lexem.Is("=") && clause == kwSet && border.Is(kwSet, syComma)) return AssignmentCode;
