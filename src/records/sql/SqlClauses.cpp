@@ -1,9 +1,9 @@
 #include "records/sql/SqlClauses.h"
 
-#include <utility>
 #include <vector>
 
 #include "runtime/Text.h"
+#include "sql/SqlLexems.h"
 
 namespace {
 
@@ -18,12 +18,23 @@ struct Clause {
 // The clauses of a query in their order, the first being the select list.
 class Query {
 public:
-    Query(std::string_view sql, const SqlLexerConfig& config, std::string_view marker = {})
-        : lexer_(sql, config), marker_(marker) {
-        const int first = lexer_.ToAnyLexem({kwWith, kwSelect});
-        if (first == lkEnd || (first == kwWith && lexer_.ToLexem(kwSelect, true) == lkEnd)) return;
-        Begin(kwSelect, static_cast<std::size_t>(lexer_.LexemPos()));
-        ReadClauses();
+    Query(std::string_view sql, const SqlLexerConfig& dialect, std::string_view marker = {}) {
+        const TSQLParser parser(sql, dialect);
+        const SqlLexems lexems(sql, false, dialect);
+        const auto* lexem = &*lexems.begin();
+        while (!lexem->Is(kwSelect, lkEnd)) lexem = lexem->End->Behind;
+        for (; !lexem->Is(lkEnd, sySemicolon, syClose); lexem = lexem->End->Behind) {
+            const bool needsBy = lexem->Is(kwGroup, kwOrder);  // unlike WITHIN GROUP (...)
+            const bool isClause = lexem->Code == kwFrom || parser.IsClauseLexem(lexem->Code);
+            const bool isName =
+                lexem->Before->Code == kwAs || lexem->Before->Is(marker) || (needsBy && lexem->Behind->Code != kwBy);
+            if (clauses_.empty() || (isClause && !isName)) {
+                clauses_.push_back({lexem->Code, lexem->Start, (needsBy ? lexem->Behind : lexem)->TextEnd()});
+            }
+            auto& clause = clauses_.back();
+            clause.End = sql.find_last_not_of(" \t\r\n", lexem->End->Behind->Start - 1) + 1;
+            clause.EndsInComment = clause.End > lexem->End->TextEnd();
+        }
     }
 
     bool IsSelect() const { return !clauses_.empty(); }
@@ -54,45 +65,6 @@ private:
         return code == kwLimit || code == kwOffset || code == kwFetch || code == kwFor || code == kwReturning;
     }
 
-    void Begin(int code, std::size_t start) {
-        const auto end = static_cast<std::size_t>(lexer_.CurrPos());
-        clauses_.push_back({code, start, end, end, false});
-    }
-
-    void ReadClauses() {
-        int depth = 0;
-        int previous = kwSelect;
-        bool isMarked = false;  // the last lexeme was the marker
-        std::string_view lexem;
-        for (int code; (code = lexer_.GetNext(lexem)) != lkEnd;) {
-            const auto start = static_cast<std::size_t>(lexer_.LexemPos());
-            if (depth == 0 && (code == sySemicolon || code == syClose)) return;
-            if (code == syOpen) ++depth;
-            if (code == syClose) --depth;
-            const bool wasMarked = std::exchange(isMarked, !marker_.empty() && lexem == marker_ && code != lkString);
-            if (depth == 0 && !wasMarked && BeginsClause(code, previous)) Begin(code, start);
-
-            Clause& clause = clauses_.back();
-            clause.End = static_cast<std::size_t>(lexer_.CurrPos());
-            clause.EndsInComment = code == lkComment;
-            if (depth == 0 && code == kwBy && (previous == kwGroup || previous == kwOrder)) clause.Body = clause.End;
-            if (code != lkComment) previous = code;
-        }
-    }
-
-    bool BeginsClause(int code, int previous) {
-        if (previous == kwAs || previous == syDot) return false;  // a name: t.order, AS limit
-        if (code == kwFrom) return previous != kwDistinct;        // IS DISTINCT FROM
-        if (code != kwGroup) return lexer_.IsClauseLexem(code);
-        lexer_.SkipComments = true;
-        const bool hasBy = lexer_.GetNext() == kwBy;  // not WITHIN GROUP (...)
-        lexer_.Back();
-        lexer_.SkipComments = false;
-        return hasBy;
-    }
-
-    TSQLParser lexer_;
-    std::string_view marker_;
     std::vector<Clause> clauses_;
 };
 
@@ -181,13 +153,11 @@ std::string AddWhereCondition(std::string_view sql, std::string_view condition, 
 
 std::string SetWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer,
                               std::string_view marker) {
-    std::string result(sql);
-    if (Trim(condition).empty()) return result;
     const auto range = FindWhereRange(sql, condition, lexer, marker);
-    if (!range) return result;
-    if (range->Start == range->End) return result.insert(range->End, range->Text);
+    const bool isThere = range && range->Start < range->End;
+    if (!isThere || Trim(condition).empty()) return AddWhereCondition(sql, condition, lexer, marker);
     const auto text = (" " + std::string(condition)).append(GapBefore(sql, range->End));
-    return result.replace(range->Start, range->End - range->Start, text);
+    return std::string(sql).replace(range->Start, range->End - range->Start, text);
 }
 
 std::string ReplaceWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer) {
@@ -196,9 +166,8 @@ std::string ReplaceWhereCondition(std::string_view sql, std::string_view conditi
 
 std::string SetOrderByClause(std::string_view sql, std::string_view orderBy, const SqlLexerConfig& lexer) {
     std::string list(Trim(orderBy));
-    TSQLParser items(list, lexer);
-    for (int code; (code = items.GetNext()) != lkEnd;) {
-        if (code == sySemicolon) list[static_cast<std::size_t>(items.LexemPos())] = ',';
+    for (const auto& lexem : SqlLexems(list, false, lexer)) {
+        if (lexem.Code == sySemicolon) list[lexem.Start] = ',';
     }
     return ReplaceClause(sql, Query(sql, lexer), kwOrder, "ORDER BY ", list);
 }
