@@ -49,14 +49,10 @@ public:
 
     // The clause behind which a new one goes.
     const Clause& Before(int code) const {
-        const Clause* last = &clauses_.front();
-        for (const Clause& clause : clauses_) {
-            const bool goesBefore =
-                code == kwWhere ? clause.Code == kwSelect || clause.Code == kwFrom : !FollowsOrder(clause.Code);
-            if (!goesBefore) break;
-            last = &clause;
-        }
-        return *last;
+        const auto follows = [&](const Clause& clause) {
+            return code == kwWhere ? clause.Code != kwSelect && clause.Code != kwFrom : FollowsOrder(clause.Code);
+        };
+        return *std::prev(std::ranges::find_if(clauses_, follows));
     }
 
 private:
@@ -68,7 +64,9 @@ private:
     std::vector<Clause> clauses_;
 };
 
-std::string TextOf(std::string_view sql, const Clause* clause) {
+std::string GetClause(std::string_view sql, int code, const SqlLexerConfig& lexer, std::string_view marker = {}) {
+    const Query query(sql, lexer, marker);
+    const Clause* clause = query.Find(code);
     if (!clause) return {};
     std::string text(Trim(sql.substr(clause->Body, clause->End - clause->Body)));
     if (clause->EndsInComment) text += '\n';
@@ -80,7 +78,9 @@ std::string_view GapBefore(std::string_view sql, std::size_t next) {
     return next < sql.size() && sql[next] > ' ' && sql[next] != ';' ? " " : "";
 }
 
-std::string ReplaceClause(std::string_view sql, const Query& query, int code, std::string_view keyword, std::string_view text) {
+std::string ReplaceClause(std::string_view sql, const SqlLexerConfig& lexer, int code, std::string_view keyword,
+                          std::string_view text) {
+    const Query query(sql, lexer);
     std::string result(sql);
     if (!query.IsSelect()) return result;
     const Clause* clause = query.Find(code);
@@ -103,21 +103,17 @@ std::string ReplaceClause(std::string_view sql, const Query& query, int code, st
 
 }  // namespace
 
-std::string GetSelectClause(std::string_view sql, const SqlLexerConfig& lexer) {
-    return TextOf(sql, Query(sql, lexer).Find(kwSelect));
-}
+std::string GetSelectClause(std::string_view sql, const SqlLexerConfig& lexer) { return GetClause(sql, kwSelect, lexer); }
 
 std::string GetFromClause(std::string_view sql, const SqlLexerConfig& lexer, std::string_view marker) {
-    return TextOf(sql, Query(sql, lexer, marker).Find(kwFrom));
+    return GetClause(sql, kwFrom, lexer, marker);
 }
 
 std::string GetWhereClause(std::string_view sql, const SqlLexerConfig& lexer, std::string_view marker) {
-    return TextOf(sql, Query(sql, lexer, marker).Find(kwWhere));
+    return GetClause(sql, kwWhere, lexer, marker);
 }
 
-std::string GetOrderByClause(std::string_view sql, const SqlLexerConfig& lexer) {
-    return TextOf(sql, Query(sql, lexer).Find(kwOrder));
-}
+std::string GetOrderByClause(std::string_view sql, const SqlLexerConfig& lexer) { return GetClause(sql, kwOrder, lexer); }
 
 std::string GetWithClause(std::string_view sql, const SqlLexerConfig& lexer) {
     const Query query(sql, lexer);
@@ -161,7 +157,7 @@ std::string SetWhereCondition(std::string_view sql, std::string_view condition, 
 }
 
 std::string ReplaceWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer) {
-    return ReplaceClause(sql, Query(sql, lexer), kwWhere, "WHERE ", Trim(condition));
+    return ReplaceClause(sql, lexer, kwWhere, "WHERE ", Trim(condition));
 }
 
 std::string SetOrderByClause(std::string_view sql, std::string_view orderBy, const SqlLexerConfig& lexer) {
@@ -169,10 +165,10 @@ std::string SetOrderByClause(std::string_view sql, std::string_view orderBy, con
     for (const auto& lexem : SqlLexems(list, false, lexer)) {
         if (lexem.Code == sySemicolon) list[lexem.Start] = ',';
     }
-    return ReplaceClause(sql, Query(sql, lexer), kwOrder, "ORDER BY ", list);
+    return ReplaceClause(sql, lexer, kwOrder, "ORDER BY ", list);
 }
 
 std::string RemoveForClauses(std::string_view sql, const SqlLexerConfig& lexer) {
-    const std::string result = ReplaceClause(sql, Query(sql, lexer), kwFor, "", "");
+    const std::string result = ReplaceClause(sql, lexer, kwFor, "", "");
     return result.size() == sql.size() ? result : RemoveForClauses(result, lexer);
 }
