@@ -120,15 +120,9 @@ bool TParser::PassComment() {
     }
     int depth = 0;
     do {
-        if (StartsWith("/*")) {
-            ++depth;
-            cursor_ += 2;
-        } else if (StartsWith("*/")) {
-            --depth;
-            cursor_ += 2;
-        } else {
-            ++cursor_;
-        }
+        const int change = StartsWith("/*") - StartsWith("*/");
+        depth += change;
+        cursor_ += change == 0 ? 1 : 2;
     } while (depth > 0 && cursor_ < text_.size());
     return true;
 }

@@ -13,7 +13,7 @@ int FindMeaning(const SqlLexem& lexem) {
     const auto &before = *lexem.Before, &border = *lexem.Border;
     const int clause = lexem.Clause->Code;
     // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
-    const bool isListed = BeginsClause(lexem) && before.Is(",", "=>", "WITH", "RECURSIVE", "SET", "WHERE", "AND", "OR");
+    const bool isListed = BeginsClause(lexem) && before.Is(",", "=>", "WITH", "RECURSIVE", kwSet, "WHERE", "AND", "OR");
     const bool isNamed = lexem.IsWord() && before.Is(syDot, kwInto);
     if (isListed || isNamed || (lexem.Code == kwSet && clause != kwUpdate)) return lkIdent;
     if (lexem.Is("=") && clause == kwSet && border.Is(kwSet, syComma)) return AssignmentCode;
@@ -34,8 +34,8 @@ bool SqlLexem::IsBorder() const {
     return (IsKeyword() && Code != kwCase) || Is(lkEnd, AssignmentCode, sySemicolon, syComma, syClose, syCloseSquare);
 }
 
-SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) : text_(text) {
-    TPgParser lexer(text, hasEscapes);
+SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, const SqlLexerConfig& dialect) : text_(text) {
+    TSQLParser lexer(text, dialect);
     lexer.SkipComments = true;
     lexer.KeepQuotes = true;
     std::string_view lexem;
@@ -53,7 +53,7 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes) 
 }
 
 // :name is a marker, x::type a cast. In a slice a colon also parts the bounds: a[1:2], a[:low], a[1::high].
-int SqlLexems::ReadColon(TPgParser& lexer, bool takesMarkers) const {
+int SqlLexems::ReadColon(TSQLParser& lexer, bool takesMarkers) const {
     lexer.PassOver(":");
     const auto start = lexer.CurrPos();
     const bool isDoubled = start > lexer.LexemPos() + 1;
@@ -69,7 +69,7 @@ int SqlLexems::ReadColon(TPgParser& lexer, bool takesMarkers) const {
 }
 
 // A sign at its end belongs to what follows: a <-1.
-int SqlLexems::ReadOperator(TPgParser& lexer) const {
+int SqlLexems::ReadOperator(TSQLParser& lexer) const {
     auto text = text_.substr(next_.Start);
     text = text.substr(0, text.find_first_not_of(Operators));
     text = text.substr(0, std::min(text.find("--", 1), text.find("/*", 1)));
@@ -82,6 +82,7 @@ int SqlLexems::ReadOperator(TPgParser& lexer) const {
 // Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
 void SqlLexems::Add(int code) {
     const auto& last = lexems_.back();
+    next_.IsNegated |= code == kwNot;
     if (code == kwNot || (last.Is("IS") && next_.Is("DISTINCT", "FROM"))) return;
     if (last.Is("BETWEEN") && next_.Is("SYMMETRIC", "ASYMMETRIC")) return;
     next_.HasSeveral = code == syOpen && last.Is("ROW");
@@ -90,6 +91,7 @@ void SqlLexems::Add(int code) {
     next_.Before = &lexems_.back();
     next_.Code = FindMeaning(next_);
     auto& lexem = lexems_.emplace_back(next_);
+    next_.IsNegated = false;
     lexem.Before->Behind = lexem.End = &lexem;
     if (lexem.Before->Is("$")) lexem.Before->End = &lexem;
 

@@ -14,7 +14,7 @@ inline constexpr int AssignmentCode = -2;  // the first = in SET a = b = c
 inline constexpr int ComparisonCode = -3;  // =, <=, IN, LIKE, IS, BETWEEN and its AND
 
 // A lexeme of a statement. An operator is one, however many signs or words it has: of IS DISTINCT FROM only the IS is kept. Its
-// code is lkSymbol unless it compares. NOT is left out.
+// code is lkSymbol unless it compares. NOT is only noted in the next one.
 //
 // It leads to the others that matter. Where there is none, that is the end in front of the text.
 struct SqlLexem {
@@ -28,6 +28,7 @@ struct SqlLexem {
     SqlLexem* Behind = this;
     SqlLexem* Next = this;    // of a border or comparison: what ends the sum behind it
     SqlLexem* End = this;     // of a bracket: what closes it, of the $ of a $1 the number, and else the lexeme itself
+    bool IsNegated = false;   // NOT stands in front of it
     bool HasTypes = false;    // of a bracket or CASE: one of its items or results is more than a marker or NULL
     bool HasSeveral = false;  // of a bracket: several arguments or queries in a UNION, or a ROW in front of it
 
@@ -43,7 +44,9 @@ struct SqlLexem {
 // All lexemes of a text, and an end behind them.
 class SqlLexems {
 public:
-    SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes);
+    SqlLexems(std::string_view text, bool takesMarkers, const SqlLexerConfig& dialect);
+    SqlLexems(std::string_view text, bool takesMarkers, bool hasEscapes)
+        : SqlLexems(text, takesMarkers, hasEscapes ? PgEscapingLexer : PgLexer) {}
     SqlLexems(const SqlLexems&) = delete;
 
     auto begin() const { return lexems_.begin() + 1; }
@@ -54,8 +57,8 @@ public:
     bool Has(int code) const { return std::ranges::find(lexems_, code, &SqlLexem::Code) != lexems_.end(); }
 
 private:
-    int ReadColon(TPgParser& lexer, bool takesMarkers) const;
-    int ReadOperator(TPgParser& lexer) const;
+    int ReadColon(TSQLParser& lexer, bool takesMarkers) const;
+    int ReadOperator(TSQLParser& lexer) const;
     void Add(int code);
 
     const std::string_view text_;

@@ -1,9 +1,9 @@
 #include "records/sql/SqlClauses.h"
 
-#include <utility>
 #include <vector>
 
 #include "runtime/Text.h"
+#include "sql/SqlLexems.h"
 
 namespace {
 
@@ -18,12 +18,23 @@ struct Clause {
 // The clauses of a query in their order, the first being the select list.
 class Query {
 public:
-    Query(std::string_view sql, const SqlLexerConfig& config, std::string_view marker = {})
-        : lexer_(sql, config), marker_(marker) {
-        const int first = lexer_.ToAnyLexem({kwWith, kwSelect});
-        if (first == lkEnd || (first == kwWith && lexer_.ToLexem(kwSelect, true) == lkEnd)) return;
-        Begin(kwSelect, static_cast<std::size_t>(lexer_.LexemPos()));
-        ReadClauses();
+    Query(std::string_view sql, const SqlLexerConfig& dialect, std::string_view marker = {}) {
+        const TSQLParser parser(sql, dialect);
+        const SqlLexems lexems(sql, false, dialect);
+        const auto* lexem = &*lexems.begin();
+        while (!lexem->Is(kwSelect, lkEnd)) lexem = lexem->End->Behind;
+        for (; !lexem->Is(lkEnd, sySemicolon, syClose); lexem = lexem->End->Behind) {
+            const bool needsBy = lexem->Is(kwGroup, kwOrder);  // unlike WITHIN GROUP (...)
+            const bool isClause = lexem->Code == kwFrom || parser.IsClauseLexem(lexem->Code);
+            const bool isName =
+                lexem->Before->Code == kwAs || lexem->Before->Is(marker) || (needsBy && lexem->Behind->Code != kwBy);
+            if (clauses_.empty() || (isClause && !isName)) {
+                clauses_.push_back({lexem->Code, lexem->Start, (needsBy ? lexem->Behind : lexem)->TextEnd()});
+            }
+            auto& clause = clauses_.back();
+            clause.End = sql.find_last_not_of(" \t\r\n", lexem->End->Behind->Start - 1) + 1;
+            clause.EndsInComment = clause.End > lexem->End->TextEnd();
+        }
     }
 
     bool IsSelect() const { return !clauses_.empty(); }
@@ -38,14 +49,10 @@ public:
 
     // The clause behind which a new one goes.
     const Clause& Before(int code) const {
-        const Clause* last = &clauses_.front();
-        for (const Clause& clause : clauses_) {
-            const bool goesBefore =
-                code == kwWhere ? clause.Code == kwSelect || clause.Code == kwFrom : !FollowsOrder(clause.Code);
-            if (!goesBefore) break;
-            last = &clause;
-        }
-        return *last;
+        const auto follows = [&](const Clause& clause) {
+            return code == kwWhere ? clause.Code != kwSelect && clause.Code != kwFrom : FollowsOrder(clause.Code);
+        };
+        return *std::prev(std::ranges::find_if(clauses_, follows));
     }
 
 private:
@@ -54,49 +61,12 @@ private:
         return code == kwLimit || code == kwOffset || code == kwFetch || code == kwFor || code == kwReturning;
     }
 
-    void Begin(int code, std::size_t start) {
-        const auto end = static_cast<std::size_t>(lexer_.CurrPos());
-        clauses_.push_back({code, start, end, end, false});
-    }
-
-    void ReadClauses() {
-        int depth = 0;
-        int previous = kwSelect;
-        bool isMarked = false;  // the last lexeme was the marker
-        std::string_view lexem;
-        for (int code; (code = lexer_.GetNext(lexem)) != lkEnd;) {
-            const auto start = static_cast<std::size_t>(lexer_.LexemPos());
-            if (depth == 0 && (code == sySemicolon || code == syClose)) return;
-            if (code == syOpen) ++depth;
-            if (code == syClose) --depth;
-            const bool wasMarked = std::exchange(isMarked, !marker_.empty() && lexem == marker_ && code != lkString);
-            if (depth == 0 && !wasMarked && BeginsClause(code, previous)) Begin(code, start);
-
-            Clause& clause = clauses_.back();
-            clause.End = static_cast<std::size_t>(lexer_.CurrPos());
-            clause.EndsInComment = code == lkComment;
-            if (depth == 0 && code == kwBy && (previous == kwGroup || previous == kwOrder)) clause.Body = clause.End;
-            if (code != lkComment) previous = code;
-        }
-    }
-
-    bool BeginsClause(int code, int previous) {
-        if (previous == kwAs || previous == syDot) return false;  // a name: t.order, AS limit
-        if (code == kwFrom) return previous != kwDistinct;        // IS DISTINCT FROM
-        if (code != kwGroup) return lexer_.IsClauseLexem(code);
-        lexer_.SkipComments = true;
-        const bool hasBy = lexer_.GetNext() == kwBy;  // not WITHIN GROUP (...)
-        lexer_.Back();
-        lexer_.SkipComments = false;
-        return hasBy;
-    }
-
-    TSQLParser lexer_;
-    std::string_view marker_;
     std::vector<Clause> clauses_;
 };
 
-std::string TextOf(std::string_view sql, const Clause* clause) {
+std::string GetClause(std::string_view sql, int code, const SqlLexerConfig& lexer, std::string_view marker = {}) {
+    const Query query(sql, lexer, marker);
+    const Clause* clause = query.Find(code);
     if (!clause) return {};
     std::string text(Trim(sql.substr(clause->Body, clause->End - clause->Body)));
     if (clause->EndsInComment) text += '\n';
@@ -108,7 +78,9 @@ std::string_view GapBefore(std::string_view sql, std::size_t next) {
     return next < sql.size() && sql[next] > ' ' && sql[next] != ';' ? " " : "";
 }
 
-std::string ReplaceClause(std::string_view sql, const Query& query, int code, std::string_view keyword, std::string_view text) {
+std::string ReplaceClause(std::string_view sql, const SqlLexerConfig& lexer, int code, std::string_view keyword,
+                          std::string_view text) {
+    const Query query(sql, lexer);
     std::string result(sql);
     if (!query.IsSelect()) return result;
     const Clause* clause = query.Find(code);
@@ -131,21 +103,17 @@ std::string ReplaceClause(std::string_view sql, const Query& query, int code, st
 
 }  // namespace
 
-std::string GetSelectClause(std::string_view sql, const SqlLexerConfig& lexer) {
-    return TextOf(sql, Query(sql, lexer).Find(kwSelect));
-}
+std::string GetSelectClause(std::string_view sql, const SqlLexerConfig& lexer) { return GetClause(sql, kwSelect, lexer); }
 
 std::string GetFromClause(std::string_view sql, const SqlLexerConfig& lexer, std::string_view marker) {
-    return TextOf(sql, Query(sql, lexer, marker).Find(kwFrom));
+    return GetClause(sql, kwFrom, lexer, marker);
 }
 
 std::string GetWhereClause(std::string_view sql, const SqlLexerConfig& lexer, std::string_view marker) {
-    return TextOf(sql, Query(sql, lexer, marker).Find(kwWhere));
+    return GetClause(sql, kwWhere, lexer, marker);
 }
 
-std::string GetOrderByClause(std::string_view sql, const SqlLexerConfig& lexer) {
-    return TextOf(sql, Query(sql, lexer).Find(kwOrder));
-}
+std::string GetOrderByClause(std::string_view sql, const SqlLexerConfig& lexer) { return GetClause(sql, kwOrder, lexer); }
 
 std::string GetWithClause(std::string_view sql, const SqlLexerConfig& lexer) {
     const Query query(sql, lexer);
@@ -181,29 +149,26 @@ std::string AddWhereCondition(std::string_view sql, std::string_view condition, 
 
 std::string SetWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer,
                               std::string_view marker) {
-    std::string result(sql);
-    if (Trim(condition).empty()) return result;
     const auto range = FindWhereRange(sql, condition, lexer, marker);
-    if (!range) return result;
-    if (range->Start == range->End) return result.insert(range->End, range->Text);
+    const bool isThere = range && range->Start < range->End;
+    if (!isThere || Trim(condition).empty()) return AddWhereCondition(sql, condition, lexer, marker);
     const auto text = (" " + std::string(condition)).append(GapBefore(sql, range->End));
-    return result.replace(range->Start, range->End - range->Start, text);
+    return std::string(sql).replace(range->Start, range->End - range->Start, text);
 }
 
 std::string ReplaceWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer) {
-    return ReplaceClause(sql, Query(sql, lexer), kwWhere, "WHERE ", Trim(condition));
+    return ReplaceClause(sql, lexer, kwWhere, "WHERE ", Trim(condition));
 }
 
 std::string SetOrderByClause(std::string_view sql, std::string_view orderBy, const SqlLexerConfig& lexer) {
     std::string list(Trim(orderBy));
-    TSQLParser items(list, lexer);
-    for (int code; (code = items.GetNext()) != lkEnd;) {
-        if (code == sySemicolon) list[static_cast<std::size_t>(items.LexemPos())] = ',';
+    for (const auto& lexem : SqlLexems(list, false, lexer)) {
+        if (lexem.Code == sySemicolon) list[lexem.Start] = ',';
     }
-    return ReplaceClause(sql, Query(sql, lexer), kwOrder, "ORDER BY ", list);
+    return ReplaceClause(sql, lexer, kwOrder, "ORDER BY ", list);
 }
 
 std::string RemoveForClauses(std::string_view sql, const SqlLexerConfig& lexer) {
-    const std::string result = ReplaceClause(sql, Query(sql, lexer), kwFor, "", "");
+    const std::string result = ReplaceClause(sql, lexer, kwFor, "", "");
     return result.size() == sql.size() ? result : RemoveForClauses(result, lexer);
 }

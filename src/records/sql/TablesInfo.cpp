@@ -6,96 +6,44 @@
 
 #include "records/sql/SqlClauses.h"
 #include "runtime/Text.h"
+#include "sql/SqlLexems.h"
 
 std::string GetPlainName(std::string_view name, const TSQLInfo& info) {
-    std::string plain;
-    while (!name.empty()) AddToList(plain, info.QuoteIfNeeded(info.NormalizeName(FetchName(name, '.'), false, true)), ".");
-    return plain;
+    return info.NormalizeName(info.NormalizeName(name), true, true);
 }
 
 namespace {
 
-// Reads names from a part of a statement.
-class NameReader {
-public:
-    NameReader(std::string_view text, const TSQLInfo& info) : text_(text), info_(info), lexer_(text, info.Lexer()) {
-        lexer_.SkipComments = true;
-    }
+std::string GetRawName(const SqlLexem& word, const TSQLInfo& info) { return info.NormalizeName(word.Text, false, true); }
 
-    int Next() { return lexer_.GetNext(); }
-    void Back() { lexer_.Back(); }
-    int Peek() {
-        const int code = lexer_.GetNext();
-        lexer_.Back();
-        return code;
-    }
-    // From behind an opening bracket to behind its closing one.
-    void SkipBrackets() {
-        for (int depth = 1, code; depth > 0 && (code = Next()) != lkEnd;) depth += (code == syOpen) - (code == syClose);
-    }
-
-    // The last lexeme, as it is written.
-    std::string_view Lexem() const {
-        const auto start = static_cast<std::size_t>(lexer_.LexemPos());
-        return text_.substr(start, static_cast<std::size_t>(lexer_.CurrPos()) - start);
-    }
-    std::string GetRawName() const { return info_.NormalizeName(Lexem(), false, true); }
-    static bool IsWord(int code) { return code == lkIdent || code >= kwAll; }
-    bool IsAtQuery() {
-        const int code = Next();
-        const bool isQuery = code == kwSelect || code == kwWith || code == kwValues || EqualsNoCase(Lexem(), "table");
-        Back();
-        return isQuery;
-    }
-
-    // The last lexeme may name something; a word such as WHERE or LEFT may not.
-    bool IsName(int code) const {
-        if (!IsWord(code)) return false;
-        const std::string word = LowerAscii(Lexem());
-        const bool isReserved = info_.QuotesNeeded(word) && !info_.QuotesNeeded("x" + word);
-        return info_.IsQuoted(word) || !isReserved;
-    }
-
-    // A qualified name that begins with the last lexeme; a star may be its end.
-    std::string ReadName() {
-        std::string name(Lexem());
-        while (Peek() == syDot) {
-            Next();
-            Next();
-            name.append(".").append(Lexem());
-        }
-        return name;
-    }
-
-private:
-    std::string_view text_;
-    const TSQLInfo& info_;
-    TSQLParser lexer_;
-};
-
-// What the WITH clause calls its queries.
-std::set<std::string> ReadWithClause(std::string_view sql, const TSQLInfo& info) {
-    std::set<std::string> queries;
-    NameReader reader(sql, info);
-    if (reader.Next() != kwWith) return queries;
-    for (int code; (code = reader.Next()) != lkEnd && code != kwSelect;) {
-        if (code == syOpen) reader.SkipBrackets();
-        if (NameReader::IsWord(code)) queries.insert(reader.GetRawName());
-    }
-    return queries;
+// Whether a lexeme may name something; a word such as WHERE or LEFT may not.
+bool IsName(const SqlLexem& lexem, const TSQLInfo& info) {
+    const std::string word = LowerAscii(lexem.Text);
+    const bool isReserved = info.QuotesNeeded(word) && !info.QuotesNeeded("x" + word);
+    return lexem.IsWord() && !isReserved;
 }
 
-// What follows the source of rows: [AS] alias [(columns)].
-TVkTableInfo ReadAlias(NameReader& reader, const TSQLInfo& info, TVkTableInfo table) {
-    if (reader.Peek() == kwAs) reader.Next();
-    const int next = reader.Next();
-    if (!reader.IsName(next)) {
-        reader.Back();
-        return table;
+// A qualified name, whose end may be a star. Goes on behind it.
+std::string ReadName(const SqlLexem*& lexem) {
+    std::string name(lexem->Text);
+    while ((lexem = lexem->Behind)->Code == syDot) {
+        lexem = lexem->Behind;
+        name.append(".").append(lexem->Text);
     }
-    table.TableAlias = GetPlainName(reader.Lexem(), info);
-    table.RenamesColumns = reader.Peek() == syOpen;
-    return table;
+    return name;
+}
+
+// The names that WITH clauses give to their queries: name [(columns)] AS [NOT] [MATERIALIZED] (SELECT.
+std::set<std::string> FindQueryNames(const SqlLexems& lexems, const TSQLInfo& info, bool onlyOutside) {
+    std::set<std::string> names;
+    for (const auto& lexem : lexems) {
+        const auto& query = lexem.Behind->Is("MATERIALIZED") ? *lexem.Behind->Behind : *lexem.Behind;
+        const bool isQuery =
+            lexem.Code == kwAs && query.Code == syOpen && (query.Behind->IsWord() || query.Behind->Code == syOpen);
+        if (!isQuery || (onlyOutside && lexem.Bracket->Code != lkEnd)) continue;
+        names.insert(GetRawName(lexem.Before->Code == syClose ? *lexem.Before->Bracket->Before : *lexem.Before, info));
+    }
+    return names;
 }
 
 }  // namespace
@@ -107,159 +55,99 @@ bool TVkTableInfo::IsCalled(std::string_view name) const {
 }
 
 TVkTablesInfo ParseTablesInfo(std::string_view sql, const TSQLInfo& info) {
-    const std::string from = GetFromClause(sql, info.Lexer());
-    const auto queries = ReadWithClause(sql, info);
+    const std::string with = GetWithClause(sql, info.Lexer()), from = GetFromClause(sql, info.Lexer());
+    const auto queries = FindQueryNames(SqlLexems(with, false, info.Lexer()), info, true);
+    const SqlLexems lexems(from, false, info.Lexer());
     TVkTablesInfo tables;
-    NameReader reader(from, info);
-    bool isTableNext = true, isOnly = false;
-    for (int code; (code = reader.Next()) != lkEnd;) {
-        if (code == syComma || code == kwJoin) isTableNext = true;
-        if (code == syOpen) {
-            if (isTableNext && !reader.IsAtQuery()) continue;  // a join
-            reader.SkipBrackets();
-            if (!std::exchange(isTableNext, false)) continue;
-            tables.push_back(ReadAlias(reader, info, {}));
-            continue;
+    for (const auto* next = &*lexems.begin(); next->Code != lkEnd; next = next->Behind) {
+        TVkTableInfo table;
+        const auto isQuery = [&] { return next->Behind->Is(kwSelect, kwWith, kwValues, "TABLE"); };
+        for (; next->Is(kwOnly, "LATERAL") || (next->Code == syOpen && !isQuery()); next = next->Behind) {  // or a join
+            table.IsOnly |= next->Code == kwOnly;
         }
-        if (code == kwOnly) isOnly = true;
-        if (!isTableNext || !NameReader::IsWord(code) || code == kwJoin || code == kwOnly) continue;
-        if (EqualsNoCase(reader.Lexem(), "lateral")) continue;
-
-        isTableNext = false;
-        TVkTableInfo table{.TableName = GetPlainName(reader.ReadName(), info), .IsOnly = std::exchange(isOnly, false)};
-        const bool isFunction = reader.Peek() == syOpen;
-        if (isFunction) {
-            reader.Next();
-            reader.SkipBrackets();
+        if (next->IsWord()) {
+            table.TableName = GetPlainName(ReadName(next), info);
+            const auto parts = info.SplitObjectName(table.TableName);
+            table.Schema = info.UnQuote(parts.Schema);
+            table.Name = info.UnQuote(parts.Name);
+            const bool isQueryName = parts.Schema.empty() && queries.contains(table.Name);
+            if (next->Code == syOpen || isQueryName) table = {.TableAlias = parts.Name};  // unless it gets another one
         }
-        const auto parts = info.SplitObjectName(table.TableName);
-        table.Schema = info.UnQuote(parts.Schema);
-        table.Name = info.UnQuote(parts.Name);
-        if (isFunction || (parts.Schema.empty() && queries.contains(table.Name))) {
-            table = {.TableAlias = parts.Name};  // unless it gets another one
+        if (next->Is(syOpen, "*")) next = next->End->Behind;
+        if (next->Code == kwAs) next = next->Behind;
+        if (IsName(*next, info)) {
+            table.TableAlias = GetPlainName(next->Text, info);
+            table.RenamesColumns = next->Behind->Code == syOpen;
         }
-        if (reader.Peek() == syStar) reader.Next();
-        tables.push_back(ReadAlias(reader, info, std::move(table)));
+        tables.push_back(std::move(table));
+        while (!next->Is(syComma, kwJoin, lkEnd)) next = next->End->Behind;
+        if (next->Code == lkEnd) break;
     }
     return tables;
 }
 
 TVkColumnsInfo ParseColumnsInfo(std::string_view sql, const TSQLInfo& info) {
     const std::string list = GetSelectClause(sql, info.Lexer());
+    const SqlLexems lexems(list, false, info.Lexer());
+    const auto* next = &*lexems.begin();
+    if (next->Is(kwAll, kwDistinct)) next = next->Behind;
+    if (next->Code == kwOn) next = next->Behind->End->Behind;
     TVkColumnsInfo columns;
-    NameReader reader(list, info);
-    int code = reader.Next();
-    if (code == kwAll || code == kwDistinct) code = reader.Next();
-    if (code == kwOn) {
-        reader.Next();
-        reader.SkipBrackets();
-        code = reader.Next();
-    }
-    while (code != lkEnd) {
-        TVkColumnInfo column{.IsExpression = code != syStar && !reader.IsName(code)};
-        if (NameReader::IsWord(code) || code == syStar) {
-            const std::string name = reader.ReadName();
+    while (next->Code != lkEnd) {
+        TVkColumnInfo column{.IsExpression = next->IsNegated || !(next->Is("*") || IsName(*next, info))};
+        if (next->IsWord() || next->Is("*")) {
+            const std::string name = ReadName(next);
             const std::string last = info.SplitObjectName(name).Name;
-            const bool isFunction = reader.Peek() == syOpen;
+            const bool isFunction = next->Code == syOpen;
             if (!isFunction) column.Name = info.NormalizeName(last, false, true);
             if (!isFunction && last != name) column.Table = GetPlainName(name.substr(0, name.size() - last.size() - 1), info);
-            code = reader.Next();
-            const bool hasAs = code == kwAs;
-            if (hasAs) code = reader.Next();
-            if (hasAs ? NameReader::IsWord(code) : reader.IsName(code)) code = reader.Next();  // an alias
+            const bool hasAs = next->Code == kwAs;
+            if (hasAs) next = next->Behind;
+            if (hasAs ? next->IsWord() : IsName(*next, info)) next = next->Behind;  // an alias
         }
-        column.IsExpression |= code != lkEnd && code != syComma;
-        for (int previous = 0; code != lkEnd && code != syComma; previous = code, code = reader.Next()) {
-            if (code == syOpen) reader.SkipBrackets();
-            if (code == syStar && previous == syDot) column = {"*", {}, true};  // (address).*
+        column.IsExpression |= !next->Is(lkEnd, syComma);
+        for (; !next->Is(lkEnd, syComma); next = next->End->Behind) {
+            if (next->Is("*") && next->Before->Code == syDot) column = {"*", {}, true};  // (address).*
         }
         columns.push_back(std::move(column));
-        if (code == syComma) code = reader.Next();
+        if (next->Code == syComma) next = next->Behind;
     }
     return columns;
 }
 
-// Sources
-
-namespace {
-
-bool HasSetOperator(std::string_view query, const SqlLexerConfig& config) {
-    return TSQLParser(query, config).ToAnyLexem({kwUnion, kwExcept, kwIntersect}) != lkEnd;
-}
-
-// The first of the queries that stands in brackets: (SELECT ...) LIMIT 5. Nothing when none does.
-std::string_view GetInnerQuery(std::string_view query, const SqlLexerConfig& config) {
-    TSQLParser lexer(query, config);
-    lexer.SkipComments = true;
-    if (lexer.GetNext() != syOpen) return {};
-    const auto start = static_cast<std::size_t>(lexer.CurrPos());
-    int depth = 1;
-    for (int code; depth > 0 && (code = lexer.GetNext()) != lkEnd;) depth += (code == syOpen) - (code == syClose);
-    const auto end = static_cast<std::size_t>(depth == 0 ? lexer.LexemPos() : lexer.CurrPos());
-    return query.substr(start, end - start);
-}
-
-struct Word {
-    int Code;
-    std::string Name;  // as the catalog has it; empty for what is not a word
-};
-
-std::vector<Word> ReadWords(std::string_view text, const TSQLInfo& info) {
-    std::vector<Word> words;
-    NameReader reader(text, info);
-    for (int code; (code = reader.Next()) != lkEnd;) {
-        words.push_back({code, NameReader::IsWord(code) ? reader.GetRawName() : std::string()});
-    }
-    words.push_back({lkEnd, {}});
-    return words;
-}
-
-// The names that the WITH clauses of a text give to their queries: name [(columns)] AS [NOT] [MATERIALIZED] (SELECT.
-std::set<std::string> FindQueryNames(const std::vector<Word>& words) {
-    std::set<std::string> names;
-    for (std::size_t i = 1; i < words.size(); ++i) {
-        if (words[i].Code != kwAs) continue;
-        std::size_t next = i + 1;
-        while (words[next].Code == kwNot || words[next].Name == "materialized") ++next;
-        if (words[next].Code != syOpen || (words[next + 1].Name.empty() && words[next + 1].Code != syOpen)) continue;
-        std::size_t name = i - 1;
-        while (name > 0 && words[name].Code == syClose) {
-            while (name > 0 && words[name].Code != syOpen) --name;
-            if (name > 0) --name;
-        }
-        names.insert(words[name].Name);
-    }
-    return names;
-}
-
-}  // namespace
-
 TQuerySources::TQuerySources(std::string_view query, const TSQLInfo& info) {
-    for (auto inner = query; !inner.empty(); inner = GetInnerQuery(query, info.Lexer())) {
+    const auto& dialect = info.Lexer();
+    bool isSelect = false;
+    for (auto inner = query; !inner.empty();) {  // (SELECT ...) LIMIT 5
         query = inner;
-        HasSetOperators |= HasSetOperator(query, info.Lexer());
+        const SqlLexems lexems(query, false, dialect);
+        for (const auto& lexem : lexems) {
+            HasSetOperators |= lexem.Bracket->Code == lkEnd && lexem.Is(kwUnion, kwExcept, kwIntersect);
+            HasGroupingSets |= lexem.Is("GROUPING", "ROLLUP", "CUBE");
+        }
+        const auto& first = *lexems.begin();
+        isSelect = first.Is(kwSelect, kwWith);
+        inner = first.Code == syOpen ? query.substr(first.TextEnd(), first.End->Start - first.TextEnd()) : "";
     }
-    const auto with = GetWithClause(query, info.Lexer()), from = GetFromClause(query, info.Lexer());
-    const bool isSelect = !from.empty() && (with.empty() || NameReader(with, info).Next() == kwWith);
+    const auto with = GetWithClause(query, dialect), from = GetFromClause(query, dialect);
+    isSelect &= !from.empty();
     if (isSelect) {
         Tables = ParseTablesInfo(query, info);
         Columns = ParseColumnsInfo(query, info);
     }
     // What stands in other clauses of a SELECT brings no values but those of expressions.
-    const auto words = ReadWords(isSelect ? with + "\n" + from : std::string(query), info);
-    for (std::size_t i = 0; i + 1 < words.size(); ++i) {
-        const auto& [code, name] = words[i];
-        MergesColumns |= name == "using" || name == "natural";
-        HasOuterJoins |= code == kwLeft || code == kwRight || code == kwFull;
-        if (!name.empty() && words[i + 1].Code != syDot) ++counts_[name];  // a name in front of a dot only points to a table
+    const std::string sources = isSelect ? with + "\n" + from : std::string(query);
+    const SqlLexems lexems(sources, false, dialect);
+    for (const auto& lexem : lexems) {
+        MergesColumns |= lexem.Is("USING", "NATURAL");
+        HasOuterJoins |= lexem.Is(kwLeft, kwRight, kwFull);
+        const bool isPrefix = lexem.Behind->Code == syDot;  // which only points to a table
+        if (lexem.IsWord() && !isPrefix) ++counts_[GetRawName(lexem, info)];
     }
-    for (const auto& name : FindQueryNames(words)) repeatsQueries_ |= counts_[name] > 2;
+    for (const auto& name : FindQueryNames(lexems, info, false)) repeatsQueries_ |= counts_[name] > 2;
     // U&"d\0061ta" may be any name.
     const bool hasEscapedNames = query.find("&\"") != query.npos;
     for (auto& [name, count] : counts_) count += hasEscapedNames;
-    for (const auto& word : ReadWords(query, info)) {
-        HasGroupingSets |= word.Name == "grouping" || word.Name == "rollup" || word.Name == "cube";
-    }
 }
 
 bool IsSameName(std::string_view written, std::string_view known) {

@@ -181,7 +181,7 @@ TEST(CommandText, TellsTheKindOfStatement) {
         {"/* x */ SELECT f(1)", qtSelectProc},
         {"SELECT extract(year FROM now())", qtSelectProc},
         {"SELECT 1 IS DISTINCT FROM 2", qtSelectProc},
-        {"SELECT a FROM t", qtSelect},
+        {"SELECT a, set FROM t", qtSelect},
         {"SELECT a INTO b FROM t", qtSelectInto},
         {"(SELECT 1) UNION (SELECT 2)", qtSelect},
         {"CREATE VIEW v AS SELECT 1 UNION SELECT 2", qtUnknown},

@@ -37,7 +37,7 @@ TEST(TablesInfoTest, FindsTheTablesOfAQuery) {
 // Whether all values of a row that come from t are those of one record.
 TEST(TablesInfoTest, KnowsHowOftenATableIsThere) {
     const std::pair<const char*, bool> cases[] = {
-        {"SELECT t.a, t.b FROM t WHERE b IN (SELECT b FROM t)", true},
+        {"\n-- All\nSELECT t.a, t.b FROM t WHERE b IN (SELECT b FROM t)", true},
         {"(SELECT * FROM s.\"t\" ORDER BY a) LIMIT 5", true},
         {"SELECT * FROM (SELECT * FROM u JOIN t ON true) q", true},
         {"SELECT * FROM t x, t y", false},
@@ -57,7 +57,7 @@ TEST(TablesInfoTest, FindsTheColumnsOfAQuery) {
     const std::pair<const char*, const char*> cases[] = {
         {"SELECT a, T.B AS c, s.t.\"D\" d, *, t.*, count(*), f(a, b) x, 1, 'a,b' FROM t", ".a;t.b;s.t.D;.*;t.*;.;.;.;.;"},
         {"SELECT DISTINCT ON (a, b) a, (SELECT c, d FROM u) FROM t", ".a;.;"},
-        {"SELECT ALL a || b, c, (t.d).* FROM t", ".a;.c;.*;"},
+        {"SELECT ALL a || b, c, (t.d).*, ARRAY[a, b], set FROM t", ".a;.c;.*;.array;.set;"},
     };
     for (const auto& [sql, expected] : cases) EXPECT_EQ(Columns(sql), expected) << sql;
 }
