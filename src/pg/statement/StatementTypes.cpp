@@ -129,8 +129,7 @@ ParameterTypes StatementTypes::Choose(const ParameterTypes& kinds, const Paramet
         const auto& place = sql_.Places[i];
         const auto type = inferred.empty() ? 0 : connection_.GetTypes().GetWireType(inferred[i]);  // a domain is as its base type
         types[i] = ChooseType(place, kinds[i], type);
-        if (kinds[i] == OfText && !inferred.empty())
-            types[i] = place.IsJoined ? ChooseItemType(i, inferred) : FindFraction(i, inferred);
+        if (kinds[i] == OfText && !inferred.empty()) types[i] = FindElsewhere(i, inferred);
         // In :v = '' OR a = :v::int a text may not be read as a number, and in price < :v OR :v = 0 as a whole one.
         const bool mayBeEarly = kinds[i] == 0 && place.IsRepeated;
         if (mayBeEarly && place.Kind == Cast) types[i] = oidText;
@@ -169,12 +168,18 @@ std::uint32_t StatementTypes::GetTextKind(std::size_t param, const std::string* 
     return isPart && text && TryParseDouble(*text) ? OfText : 0;
 }
 
-// What 9.5 is in price < :v AND count * :v > 20, when an integer is inferred. 0 where the inferred type is right.
-std::uint32_t StatementTypes::FindFraction(std::size_t param, const ParameterTypes& inferred) const {
-    if (!IsIntegerType(inferred[param])) return 0;
+// Of a text that is another thing than the server infers: 9.5 in price < :v AND count * :v > 20, where it takes an integer, and
+// one item in tags || :v, where it takes an array. 0 where the inferred type is right.
+std::uint32_t StatementTypes::FindElsewhere(std::size_t param, const ParameterTypes& inferred) const {
+    const auto isArray = [&](auto type) { return FindElementType(connection_.GetTypes().GetWireType(type)) != 0; };
+    const bool isItem = isArray(inferred[param]);
+    const auto item = FindElementType(inferred[param]);  // 0 for the program's own types
+    if (item != 0 || !(isItem || IsIntegerType(inferred[param]))) return item;
     for (std::size_t i = 0; i < inferred.size(); ++i) {
-        const bool hasFractions = IsNumberType(inferred[i]) && inferred[i] != oidInt2 && inferred[i] != oidInt4;
-        if (sql_.Bound[i] == sql_.Bound[param] && hasFractions) return inferred[i];
+        const auto type = inferred[i];
+        const bool hasFractions = IsNumberType(type) && type != oidInt2 && type != oidInt4;
+        const bool isMeant = isItem ? !FindBuiltInType(type) && !isArray(type) : hasFractions;
+        if (sql_.Bound[i] == sql_.Bound[param] && isMeant) return type;
     }
     return 0;
 }
@@ -185,18 +190,6 @@ bool StatementTypes::MayBeItem(std::size_t param) const {
         if (!sql_.Places[i].IsJoined && sql_.Bound[i] == sql_.Bound[param]) return sql_.Places[param].Kind == Operand;
     }
     return false;
-}
-
-std::uint32_t StatementTypes::ChooseItemType(std::size_t param, const ParameterTypes& inferred) const {
-    const auto isArray = [&](auto type) { return FindElementType(connection_.GetTypes().GetWireType(type)) != 0; };
-    if (!isArray(inferred[param])) return 0;
-    std::uint32_t item = FindElementType(inferred[param]);  // 0 for the program's own types
-    for (std::size_t i = 0; i < inferred.size(); ++i) {
-        if (sql_.Bound[i] != sql_.Bound[param] || sql_.Places[i].IsJoined) continue;
-        if (isArray(inferred[i])) return 0;
-        if (item == 0 && !FindBuiltInType(inferred[i])) item = inferred[i];
-    }
-    return item;
 }
 
 // Described first

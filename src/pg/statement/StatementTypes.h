@@ -62,8 +62,7 @@ public:
 private:
     bool MayBeItem(std::size_t param) const;
     std::uint32_t GetTextKind(std::size_t param, const std::string* text) const;
-    std::uint32_t FindFraction(std::size_t param, const ParameterTypes& inferred) const;
-    std::uint32_t ChooseItemType(std::size_t param, const ParameterTypes& inferred) const;
+    std::uint32_t FindElsewhere(std::size_t param, const ParameterTypes& inferred) const;
     bool MustBeAsked(const ParameterTypes& kinds) const;
     bool FitsAtOnce(const KnownStatement& known, std::size_t param, const Variant& value, std::uint32_t& type) const;
 
