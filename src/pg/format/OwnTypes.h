@@ -18,8 +18,8 @@ inline constexpr std::uint32_t AsElsewhere = OfText | 1;  // the marker of anoth
 
 constexpr std::uint32_t TypeOfKind(std::uint32_t kind) { return kind == LargeFloat ? std::uint32_t{oidFloat8} : kind & ~OfText; }
 
-// The server infers the type of a marker from what stands beside it, and would make a text of 5 beside JSON and a whole number of
-// 2.5 beside an integer. Returns the type to declare instead; 0 when the inferred one does the value no harm.
+// The server infers the type of a marker from what stands beside it, and would make a text of 5 beside JSON, and takes no 2.5
+// beside an integer. Returns the type to declare instead; 0 when the inferred one does the value no harm.
 //
 // isCompared: with a column, say. One of the type real has rounded 9.99, and finds it only when the value is rounded, too.
 std::uint32_t GetOwnType(std::uint32_t inferredType, std::uint32_t kind, bool isCompared);

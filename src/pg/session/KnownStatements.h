@@ -48,7 +48,7 @@ struct KnownStatement {
 // What is known is only a hint, for tables may change: values go out as texts that are right for any type, and rows are read by
 // the description that comes with them. When a hint is wrong all the same, the server mostly refuses the statement before it
 // runs. Then it is described and runs again, unless that has ended an open transaction. Each run without a plan brings a new
-// description, so no hint is wrong twice.
+// description, so a wrong hint seldom outlives a run.
 class KnownStatements {
 public:
     explicit KnownStatements(ServerPlans plans) : Plans(std::move(plans)) {}

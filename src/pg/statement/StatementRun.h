@@ -33,9 +33,9 @@ struct RunOptions {
 // WHERE price > ? with 9.99 runs like this:
 //
 //   first run   The server is asked what $1 is. Beside a numeric or a real, 9.99 takes the type of the column, and the statement
-//               runs: two round trips. An integer would make 10 of it, so the server is asked again, with $1 as a float8: three.
+//               runs: two round trips. An integer cannot be 9.99, so the server is asked again, with $1 as a float8: three.
 //   next runs   One round trip, with the type that was declared last (none, or float8) and the value as a text.
-//   later       After SET, CREATE... in this session names may mean other tables, and the server is asked once more.
+//   later       After SET, CREATE... in this session names may mean other tables. The server is asked once more: two.
 //
 // A new text runs at once when its values are texts, None and whole numbers, or are declared as what they are. When the server
 // refuses a number or a type, nothing has run, and the questions follow. A text that a column refuses is an error at once. Only
