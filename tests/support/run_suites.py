@@ -58,7 +58,8 @@ class PythonSuite(Suite):
             # The interpreter is not built with the sanitizers, so their libraries have to be there before it.
             libraries = [subprocess.check_output(["g++", "-print-file-name=" + name], text=True).strip()
                          for name in ("libasan.so", "libstdc++.so")]
-            settings += ["LD_PRELOAD=" + " ".join(libraries), "ASAN_OPTIONS=detect_leaks=0", "PYTHONMALLOC=malloc"]
+            # What is freed stays for a while, to be watched. More than this would pass for a leak.
+            settings += ["LD_PRELOAD=" + " ".join(libraries), "ASAN_OPTIONS=detect_leaks=0:quarantine_size_mb=4", "PYTHONMALLOC=malloc"]
         version = subprocess.check_output([program, "-c", "import platform; print(platform.python_version())"], text=True)
         super().__init__("python " + version.strip(), folder,
                          ["env"] + settings + [program, os.path.join(SUPPORT, "run_python_tests.py")]

@@ -1,6 +1,6 @@
 #include "pg/protocol/ErrorResponse.h"
 
-#include <map>
+#include <array>
 
 #include "runtime/Number.h"
 #include "runtime/Text.h"
@@ -22,13 +22,13 @@ EPgError ReadErrorResponse(const ServerMessage& message, const Encoding& encodin
     const auto decode = [&](std::string_view text) { return encoding.Decode(AsBytes(text)); };
     if (message.Code == TPgSQLNet::BareError) return ParseBareError(decode(AsText(message.Body)));
 
-    std::map<char, std::string> fields;
+    std::array<std::string_view, 256> fields;
     WireReader body(message.Body);
-    while (const char field = static_cast<char>(body.ReadByte())) fields[field] = decode(body.ReadCString());
+    while (const auto field = body.ReadByte()) fields[field] = body.ReadCString();
+    const auto text = [&](char field) { return decode(fields[field]); };
     const auto number = [&](char field) { return TryParseDecimal<std::int32_t>(fields[field]).value_or(0); };
     // The severity is translated by the server.
     auto severity = StrToSeverity(fields['S']);
     if (severity == TPgSeverity::sUnknown) severity = fields['C'] == "28000" ? TPgSeverity::sFatal : TPgSeverity::sError;
-    return {severity,    fields['C'], fields['M'], fields['D'], fields['H'],
-            fields['W'], fields['F'], fields['R'], number('P'), number('L')};
+    return {severity, text('C'), text('M'), text('D'), text('H'), text('W'), text('F'), text('R'), number('P'), number('L')};
 }
