@@ -108,8 +108,8 @@ void TListRWFlows::Start(std::function<void(std::stop_token stop)> carry) {
     const Deadline deadline(patience);
     std::unique_lock lock(lock_);
     const auto hasRoom = [this] {
-        flows_.remove_if([](const WorkerThread& flow) { return flow.IsFinished(); });
-        return flows_.size() < most_;
+        flows_->remove_if([](const WorkerThread& flow) { return flow.IsFinished(); });
+        return flows_->size() < most_;
     };
     while (!hasRoom()) {
         if (!waits_ || deadline.Left() == 0) return;
@@ -117,15 +117,15 @@ void TListRWFlows::Start(std::function<void(std::stop_token stop)> carry) {
         std::this_thread::sleep_for(pause);
         lock.lock();
     }
-    flows_.emplace_back(std::move(carry));
+    flows_->emplace_back(std::move(carry));
 }
 
 void TListRWFlows::Clear() {
-    if (forkMark_.Inherited()) return;  // a thread of the parent process may have held the lock
+    if (flows_.IsInherited()) return;  // a thread of the parent process may have held the lock
     std::list<WorkerThread> flows;
     {
         const std::lock_guard lock(lock_);
-        flows.swap(flows_);
+        flows.swap(*flows_);
     }
     for (WorkerThread& flow : flows) flow.RequestStop();
 }

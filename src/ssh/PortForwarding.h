@@ -25,10 +25,9 @@ public:
 
 private:
     const std::size_t most_;
-    const ForkMark forkMark_;
     std::atomic<bool> waits_ = true;
-    std::mutex lock_;  // never held while waiting for a thread
-    std::list<WorkerThread> flows_;
+    std::mutex lock_;                              // never held while waiting for a thread
+    LeftToParent<std::list<WorkerThread>> flows_;  // one may just begin or end while the process forks
 };
 
 // What leads from one port to another.

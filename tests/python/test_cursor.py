@@ -643,7 +643,7 @@ class ParameterTypeTest(DatabaseTest):
                  ("sold < date(:v + 7)::timestamp", text, True), ("code = ANY(:v) AND cardinality(:v) = 1 AND :v[1] > '6'", "{7}", True),
                  (":v IS NULL OR code = ANY(:v) AND cardinality(:v) = 1", "{7}", True),
                  ("price > :v AND :v > 0", "7.4", True), ("price > :v AND :v / 2 > 3", "7.4", True), ("code <> :v AND :v * 1.5 > 11", "7.4", True), ("price < :v AND length(code) * :v > 9", "9.5", True),
-                 ("price < :v AND price < coalesce(:v, 0)", "9.5", True), ("price > :v / 2 AND price = ANY(ARRAY[:v])", "9", False), ("day = :v AND :v - :v = 0", text, True), ("day = :v AND to_char(:v, 'D') = '7'", text, True),
+                 ("price < :v AND price < coalesce(:v, 0)", "9.5", True), ("price > :v / 2 AND price = ANY(ARRAY[:v])", "9", False), ("price * CASE WHEN :v > 1 THEN :v / 100 ELSE :v END = 1.425", "0.19", True), ("day = :v AND :v - :v = 0", text, True), ("day = :v AND to_char(:v, 'D') = '7'", text, True),
                  ("day = :v OR :v ISNULL", None, True), ("(code, :v) IS NOT NULL", text, True), ("(length(code), code) < (?, ?)", 3 << 40, True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
