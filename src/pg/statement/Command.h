@@ -135,6 +135,7 @@ private:
     ParameterTypes GetDeclaredTypes() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
 
+    std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     void SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
     void SetCallOfParams(const PgRoutine& routine, std::string_view name);
     void SetCallText(const PgRoutineCall& call, std::string_view name, const TParamDescs& params, bool mayChange);

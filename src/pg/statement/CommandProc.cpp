@@ -123,42 +123,44 @@ std::string TPgSQLCommand::CreateProcCall(std::string_view name, bool describe) 
 }
 
 std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<const PgArgument> arguments) {
-    return connection_.TellErrors([&] {
-        auto& protocol = connection_.GetProtocol();
-        const auto lock = protocol.Lock();
-        const auto [routineName, number] = SplitNumber(name);
-        auto& known = connection_.GetKnownRoutines();
-        const auto changes = protocol.CountChanges();
-        PgRoutineCall call;
-        if (const auto* routines = number == 0 ? known.Find(protocol, routineName) : nullptr) {
-            try {
-                call = ChooseRoutine(*routines, arguments);
-                if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
-            } catch (const Exception&) {
-                // By now there may be one that takes these arguments.
-            }
+    return connection_.TellErrors([&] { return ChooseCall(name, arguments); });
+}
+
+std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<const PgArgument> arguments) {
+    auto& protocol = connection_.GetProtocol();
+    const auto lock = protocol.Lock();
+    const auto [routineName, number] = SplitNumber(name);
+    auto& known = connection_.GetKnownRoutines();
+    const auto changes = protocol.CountChanges();
+    PgRoutineCall call;
+    if (const auto* routines = number == 0 ? known.Find(protocol, routineName) : nullptr) {
+        try {
+            call = ChooseRoutine(*routines, arguments);
+            if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
+        } catch (const Exception&) {
+            // By now there may be one that takes these arguments.
         }
-        isCallKnown_ = call.Routine != nullptr;
-        std::vector<PgRoutine> found;
-        if (!isCallKnown_) {
-            found = FindRoutines(protocol, routineName);
-            const auto& first = GetRoutine(protocol, routineName, found, std::max(number, 1));
-            call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(found), arguments);
-        }
-        // Among several schemas the server might find another one by the name alone.
-        const auto hasSameSchema = [&](const auto& other) { return other.Schema == call.Routine->Schema; };
-        const bool isFoundByName = number == 0 && std::ranges::all_of(found, hasSameSchema);
-        call.HasSchema = !isFoundByName || !PgSQLInfo.SplitObjectName(routineName).Schema.empty();
-        SetCall(call, routineName, true);
-        std::vector<int> sources(call.Routine->HasResult(), -1);
-        for (const auto& item : call.Items) {
-            auto& param = Params[sources.size()];
-            if (item.Argument >= 0) param.SetValue(arguments[item.Argument].Value);
-            sources.push_back(param.IsOutput() ? -1 : item.Argument);
-        }
-        if (isFoundByName && !isCallKnown_) known.Remember(routineName, changes, std::move(found));
-        return sources;
-    });
+    }
+    isCallKnown_ = call.Routine != nullptr;
+    std::vector<PgRoutine> found;
+    if (!isCallKnown_) {
+        found = FindRoutines(protocol, routineName);
+        const auto& first = GetRoutine(protocol, routineName, found, std::max(number, 1));
+        call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(found), arguments);
+    }
+    // Among several schemas the server might find another one by the name alone.
+    const auto hasSameSchema = [&](const auto& other) { return other.Schema == call.Routine->Schema; };
+    const bool isFoundByName = number == 0 && std::ranges::all_of(found, hasSameSchema);
+    call.HasSchema = !isFoundByName || !PgSQLInfo.SplitObjectName(routineName).Schema.empty();
+    SetCall(call, routineName, true);
+    std::vector<int> sources(call.Routine->HasResult(), -1);
+    for (const auto& item : call.Items) {
+        auto& param = Params[sources.size()];
+        if (item.Argument >= 0) param.SetValue(arguments[item.Argument].Value);
+        sources.push_back(param.IsOutput() ? -1 : item.Argument);
+    }
+    if (isFoundByName && !isCallKnown_) known.Remember(routineName, changes, std::move(found));
+    return sources;
 }
 
 bool TPgSQLCommand::ForgetOutdatedCall(const EPgError& failure) {
