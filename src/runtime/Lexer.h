@@ -148,7 +148,6 @@ public:
     int ToAnyLexem(std::initializer_list<int> codes);
 
     void Back() { cursor_ = scanStart_; }  // before the last lexeme, one step only
-    void SetConfig(const LexerConfig& config) { config_ = &config; }
 
     // Offsets from the start of the input.
     std::int64_t CurrPos() const { return dropped_ + static_cast<std::int64_t>(cursor_); }     // behind the last lexeme

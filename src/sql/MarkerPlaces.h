@@ -35,7 +35,7 @@ struct SqlPlace {
     bool IsLikeValue = false;        // meant as if it stood beside a column: a < coalesce(:a, :b), and each bound
     bool IsBound = false;            // of a period or range: (a, b) OVERLAPS (:a, coalesce(:b, 'infinity')), tstzrange(:a, :b)
     bool IsRepeated = false;         // other markers have its name
-    std::size_t Clearest = 0;        // which place of its name tells the type first. Its own when no other does
+    std::size_t Clearest = 0;        // of an open one: which place of its name tells the type first. Its own when none does
 };
 
 // It follows from what stands directly beside the marker, and else from the bracket or the clause in which it stands.

@@ -59,7 +59,7 @@ void CompareNames(ParsedSql& sql) {
         const bool isAlone = isUpdate && place.IsBesideConstants;
         const auto other = name.Stored && !isAlone ? name.Stored : name.Calculated;
         place.IsRepeated = name.Uses > 1;
-        const bool isCompared = isUpdate || name.Compared < i || (!other && !place.IsOpen);
+        const bool isCompared = isUpdate || name.Compared < i;
         place.Clearest = sql.HasDollarMarkers ? i : (name.Compared && isCompared ? name.Compared : other).value_or(i);
         const bool isOpen = place.IsOpen || place.IsJoined || place.Kind == Alone || place.Kind == Anything;
         if (place.Kind == Column || place.Kind == Expression) {

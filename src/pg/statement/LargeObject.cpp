@@ -293,19 +293,16 @@ void TPgSQLLargeObject::SetSize(std::size_t size) {
 
 // Values of statements
 
-TBlob* BlobOf(const Variant& value) {
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    return object ? dynamic_cast<TBlob*>(object->Get()) : nullptr;
-}
+TBlob* BlobOf(const Variant& value) { return value.Get<TBlob>(); }
 
 static bool TakesOid(std::uint32_t typeOid) { return typeOid == 0 || IsNumberType(typeOid); }
 
 bool AsksServer(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection) {
-    const auto* object = dynamic_cast<TPgSQLLargeObject*>(BlobOf(value));
+    const auto* object = value.Get<TPgSQLLargeObject>();
     return object && (!TakesOid(typeOid) || object->MustBeStored(connection));
 }
 
 Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection) {
-    auto* object = dynamic_cast<TPgSQLLargeObject*>(BlobOf(value));
+    auto* object = value.Get<TPgSQLLargeObject>();
     return object && TakesOid(typeOid) ? object->Store(connection) : GetContent(value, typeOid);
 }

@@ -46,8 +46,7 @@ Variant AsOutput(const TPgNumeric& number, PgFamily family) {
 
 // Bytes, texts and exact numbers in the form that the parameter's type names.
 Variant AsOutput(Variant value, PgFamily family) {
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    const auto number = object && HoldsAllDigits(family) ? object->As<TPgNumeric>() : nullptr;
+    const auto* number = HoldsAllDigits(family) ? value.Get<TPgNumeric>() : nullptr;
     if (number) value = AsOutput(*number, family);
     const auto* bytes = value.Get<Bytes>();
     if (!bytes && !value.IsText()) return value;
