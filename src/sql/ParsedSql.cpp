@@ -1,16 +1,11 @@
 #include "sql/ParsedSql.h"
 
-#include <map>
-#include <optional>
-#include <tuple>
+#include <algorithm>
 #include <unordered_map>
 #include <utility>
 
 #include "runtime/Text.h"
-#include "sql/Comparisons.h"
 #include "sql/SqlLexems.h"
-
-using enum MarkerPlace;
 
 namespace {
 
@@ -29,55 +24,17 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
         const bool isCall = lexem->Code == syOpen && lexem->Before->Code < kwFirstType;  // unlike numeric(10, 2)
         if (isCall || lexem->Is("$")) return;  // the text's own $1 is the same in all rows
     }
-    for (const auto& place : sql.Places) {
-        if (place.Kind != Column && place.Kind != Cast) return;  // it may need a type
-    }
     const auto before = text.substr(0, row->Start), behind = text.substr(end.Start + 1);
     if (!sql.Text.starts_with(before) || !sql.Text.ends_with(behind)) return;  // there are markers, too
     sql.ValuesStart = before.size();
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
-// Notes which names come again, and where the server learns first what they are: it reads WHERE before SET, and else from left to
-// right. But a sum in the WHERE of an update is of the type of its own column.
-void CompareNames(ParsedSql& sql) {
-    struct Name {
-        int Uses = 0;
-        std::optional<std::size_t> Compared, Stored;  // the first place beside a column, and the last one that has any type
-        std::optional<std::size_t> Calculated;        // the first one in a sum, function or cast that tells a type
-    };
-    std::vector<Name> names(sql.Params.size());
-    const bool isUpdate = sql.Type == TParsedSQLType::qtUpdate || sql.Type == TParsedSQLType::qtUpdateReturning;
-    for (std::size_t i = 0; i < sql.Places.size(); ++i) {
-        auto& name = names[sql.Bound[i]];
-        ++name.Uses;
-        if (!name.Compared && sql.Places[i].Kind == Compared && !sql.Places[i].IsBesideNumber) name.Compared = i;
-    }
-    for (std::size_t i = 0; i < sql.Places.size(); ++i) {
-        auto& place = sql.Places[i];
-        auto& name = names[sql.Bound[i]];
-        const bool isAlone = isUpdate && place.IsBesideConstants;
-        const auto other = name.Stored && !isAlone ? name.Stored : name.Calculated;
-        place.IsRepeated = name.Uses > 1;
-        const bool isCompared = isUpdate || name.Compared < i;
-        place.Clearest = sql.HasDollarMarkers ? i : (name.Compared && isCompared ? name.Compared : other).value_or(i);
-        const bool isOpen = place.IsOpen || place.IsJoined || place.Kind == Alone || place.Kind == Anything;
-        if (place.Kind == Column || place.Kind == Expression) {
-            name.Stored = i;
-        } else if (!name.Calculated && !isOpen) {
-            name.Calculated = i;
-        }
-    }
-}
-
 // Writes the text for the server, and gives each marker its parameter.
 class TextWriter {
 public:
-    TextWriter(ParsedSql& sql, const SqlLexems& lexems, bool mergeByName, bool readsBlocks)
-        : sql_(sql),
-          mergeByName_(mergeByName),
-          readsBlocks_(readsBlocks),
-          isGrouped_(lexems.Has(kwGroup) || lexems.Has(kwDistinct)) {}
+    TextWriter(ParsedSql& sql, bool mergeByName, bool readsBlocks)
+        : sql_(sql), mergeByName_(mergeByName), readsBlocks_(readsBlocks) {}
 
     // depth: 0 for the statement, more for the text of a dollar block.
     void Write(std::string_view text, const SqlLexems& lexems, int depth) {
@@ -93,7 +50,8 @@ public:
                 copyTo(lexem.Start + isInSlice);
                 if (copied > 0 && ContinuesWord(text[copied - 1])) sql_.Text += ' ';
                 const int param = FindParam(lexem.Text.substr(isInSlice));
-                sql_.AddMarker(param, depth > 0 ? 0 : FindNumber(lexem, param), !lexem.Is("?"));
+                const int number = depth > 0 ? 0 : static_cast<int>(sql_.Bound.size()) + 1;
+                sql_.AddMarker(param, number, FindPlace(lexem), !lexem.Is("?"));
                 copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
             } else if (lexem.Is("\\?")) {
@@ -121,28 +79,11 @@ private:
         return param;
     }
 
-    // Where rows are grouped or told apart, the server compares expressions. FROM and WHERE are done by then.
-    int FindNumber(const SqlLexem& marker, int param) {
-        const auto place = FindPlace(marker);
-        const auto* clause = &FindClause(marker);
-        while (clause->Is(kwWhere, kwFrom)) clause = &FindClause(*clause->Bracket);
-        const int next = std::ssize(sql_.Bound) + 1;
-        int number = next;
-        if (isGrouped_ && place.Kind != Column && clause->Code != lkEnd) {
-            // In a * :v and b * :v it may need two types.
-            number = numbers_.emplace(std::tuple(param, place.Kind, FindNeighbour(marker)), next).first->second;
-        }
-        if (number == next) sql_.Places.push_back(place);
-        return number;
-    }
-
     ParsedSql& sql_;
     const bool mergeByName_;
     const bool readsBlocks_;
-    const bool isGrouped_;
     int questions_ = 0;
-    std::unordered_map<std::string, int> params_;                       // by lower-case name
-    std::map<std::tuple<int, MarkerPlace, std::string>, int> numbers_;  // that markers share
+    std::unordered_map<std::string, int> params_;  // by lower-case name
 };
 
 }  // namespace
@@ -153,23 +94,40 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
     const SqlLexems lexems(text, markers != SqlMarkers::None, hasEscapes);
     if (markers == SqlMarkers::None) {
         sql.Text = text;
-    } else if (const auto split = mergeByName ? SplitComparisons(text, lexems) : ""; !split.empty()) {
-        return ParseSql(split, mergeByName, markers, hasEscapes);
     } else {
-        TextWriter(sql, lexems, mergeByName, markers == SqlMarkers::All).Write(text, lexems, 0);
+        TextWriter(sql, mergeByName, markers == SqlMarkers::All).Write(text, lexems, 0);
     }
     static_cast<TextFacts&>(sql) = ReadFacts(lexems, sql.Text);
-    CompareNames(sql);
     FindRow(lexems, text, sql);
     return sql;
 }
 
-void ParsedSql::AddMarker(int param, int number, bool hasName) {
+void ParsedSql::AddMarker(int param, int number, MarkerPlace place, bool hasName) {
     const auto start = Text.size();
     Text.append("$").append(std::to_string(number));
     Markers.push_back({param, number, start, Text.size(), hasName});
-    if (number > std::ssize(Bound)) Bound.push_back(param);
+    if (number > std::ssize(Bound)) {
+        Bound.push_back(param);
+        Places.push_back(place);
+    }
     HasDollarMarkers |= number == 0;
+}
+
+std::size_t ParsedSql::FindFirst(std::size_t number) const {
+    std::size_t first = 0;
+    while (Bound[first] != Bound[number] || Places[first] != Places[number]) ++first;
+    return first;
+}
+
+std::string ParsedSql::JoinNames() const {
+    std::string text;
+    std::size_t copied = 0;
+    for (const auto& marker : Markers) {
+        if (marker.Number == 0) continue;
+        text.append(Text, copied, marker.Start - copied).append("$").append(std::to_string(FindFirst(marker.Number - 1) + 1));
+        copied = marker.End;
+    }
+    return text.append(Text, copied);
 }
 
 std::shared_ptr<const ParsedSql> ParsedTexts::Find(std::string_view text, SqlMarkers markers, bool hasEscapes) {

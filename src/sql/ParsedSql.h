@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "sql/MarkerPlaces.h"
+#include "sql/MarkerPlace.h"
 #include "sql/TextFacts.h"
 
 // A place where a value goes into the statement.
@@ -24,7 +24,7 @@ struct ParsedSql : TextFacts {
     std::vector<std::string> Params;  // names in order of appearance
     std::vector<SqlMarker> Markers;   // in the order of the text
     std::vector<int> Bound;           // for $1, $2...: the index of its parameter. Markers in dollar blocks take no part
-    std::vector<SqlPlace> Places;     // for $1, $2...
+    std::vector<MarkerPlace> Places;  // for $1, $2...
     bool HasDollarMarkers = false;    // some values must be written into the text
     bool HasEscapes = false;          // read as a server with standard_conforming_strings off does
     bool IsCall = false;              // CreateProcCall has made it: each marker has the type of its parameter
@@ -34,9 +34,14 @@ struct ParsedSql : TextFacts {
     std::size_t ValuesEnd = 0;
     std::string InsertTable;  // the name of its table as the INSERT writes it
 
-    void AddMarker(int param, int number, bool hasName = true);  // at the end of the text
+    void AddMarker(int param, int number, MarkerPlace place, bool hasName = true);  // at the end of the text
 
     bool CanRepeatValues() const { return ValuesEnd > 0; }
+
+    // The text in which the markers of one name in places of one kind are one $n, as far as the server sees them: the first one
+    // of them. The others are left over.
+    std::string JoinNames() const;
+    std::size_t FindFirst(std::size_t number) const;  // both count from 0
 };
 
 // Where a text has markers. Without values there are none in dollar blocks, for the body of a function may hold a[x :y] or the
@@ -46,9 +51,8 @@ enum class SqlMarkers { All, NotInBlocks, None };
 // Reads a statement with markers :name, :1, :"quoted name" or "?" (named p1, p2...). "\?" is a question mark of the text.
 // What does not make sense is left to the server; only a control character outside quotes raises.
 //
-// With mergeByName markers of one name share a parameter, whatever their letter case. Each has a "$n" of its own, for it may need
-// another type: (:id, :id) may fill two columns. Only where rows are grouped do equal markers share that, too, as the server must
-// see which expressions are the same.
+// With mergeByName markers of one name share a parameter, whatever their letter case. Each has a "$n" of its own, as if the value
+// were written there: (:id, :id) may fill two columns of different types.
 //
 // hasEscapes: a backslash protects the quote behind it in plain 'texts', too.
 ParsedSql ParseSql(std::string_view text, bool mergeByName = true, SqlMarkers markers = SqlMarkers::All, bool hasEscapes = false);

@@ -9,30 +9,15 @@ bool BeginsClause(const SqlLexem& lexem) {
                     kwHaving, kwOrder, kwLimit, kwUnion, kwIntersect, kwExcept, kwReturning);
 }
 
-int FindMeaning(const SqlLexem& lexem) {
-    const auto &before = *lexem.Before, &border = *lexem.Border;
-    const int clause = lexem.Clause->Code;
-    // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
+// Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
+bool IsName(const SqlLexem& lexem) {
+    const auto& before = *lexem.Before;
     const bool isListed = BeginsClause(lexem) && before.Is(",", "=>", "WITH", "RECURSIVE", kwSet, "WHERE", "AND", "OR");
     const bool isNamed = lexem.IsWord() && before.Is(syDot, kwInto);
-    if (isListed || isNamed || (lexem.Code == kwSet && clause != kwUpdate)) return lkIdent;
-    if (lexem.Is("=") && clause == kwSet && border.Is(kwSet, syComma)) return AssignmentCode;
-    const bool compares = lexem.Code == kwAnd ? border.Is("BETWEEN") : lexem.Is("IS", "IN", "LIKE", "ILIKE", "BETWEEN");
-    return compares ? ComparisonCode : lexem.Code;
+    return isListed || isNamed || (lexem.Code == kwSet && lexem.Clause->Code != kwUpdate);
 }
 
 }  // namespace
-
-bool SqlLexem::IsKeyword() const {
-    constexpr int names[] = {kwBegin,    kwCommit,    kwExecute,      kwLock,     kwMinus, kwRelease,
-                             kwRollback, kwSavepoint, kwTransaction,  kwConflict, kwFirst, kwCall,
-                             kwAlter,    kwShow,      kwMaterialized, kwCopy,     kwStdin, kwStdout};
-    return Code >= kwAll && Code < kwFirstType && std::ranges::find(names, Code) == std::end(names);
-}
-
-bool SqlLexem::IsBorder() const {
-    return (IsKeyword() && Code != kwCase) || Is(lkEnd, AssignmentCode, sySemicolon, syComma, syClose, syCloseSquare);
-}
 
 SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, const SqlLexerConfig& dialect) : text_(text) {
     TSQLParser lexer(text, dialect);
@@ -46,7 +31,10 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, const SqlLexerCon
         if (code == syQuestion && takesMarkers) code = MarkerCode;
         if (code == syColon) code = ReadColon(lexer, takesMarkers);
         if (lexem == "\\") lexer.PassOver("?");  // which would be a marker without it
-        if (code != lkEnd && Operators.find(lexem[0]) != Operators.npos) code = ReadOperator(lexer);
+        if (code != lkEnd && Operators.find(lexem[0]) != Operators.npos) {
+            ReadOperator(lexer);
+            code = lkSymbol;
+        }
         next_.Text = text.substr(next_.Start, lexer.CurrPos() - next_.Start);
         Add(code);
     } while (code != lkEnd);
@@ -69,53 +57,38 @@ int SqlLexems::ReadColon(TSQLParser& lexer, bool takesMarkers) const {
 }
 
 // A sign at its end belongs to what follows: a <-1.
-int SqlLexems::ReadOperator(TSQLParser& lexer) const {
+void SqlLexems::ReadOperator(TSQLParser& lexer) const {
     auto text = text_.substr(next_.Start);
     text = text.substr(0, text.find_first_not_of(Operators));
     text = text.substr(0, std::min(text.find("--", 1), text.find("/*", 1)));
     text = text.substr(0, std::max(text.find_last_not_of("+-") + 1, std::size_t{1}));
     lexer.PassOver(text.substr(1));
-    if (text == "=>") return syComma;  // in front of an argument stands its name
-    return text.find_first_not_of("<=>!") == text.npos ? ComparisonCode : lkSymbol;
 }
 
-// Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
+// What stands around the lexeme is noted in it. Of IS DISTINCT FROM only the IS is kept.
 void SqlLexems::Add(int code) {
     const auto& last = lexems_.back();
     next_.IsNegated |= code == kwNot;
     if (code == kwNot || (last.Is("IS") && next_.Is("DISTINCT", "FROM"))) return;
-    if (last.Is("BETWEEN") && next_.Is("SYMMETRIC", "ASYMMETRIC")) return;
-    next_.HasSeveral = code == syOpen && last.Is("ROW");
-    if (next_.HasSeveral) lexems_.pop_back();  // the same without that word
     next_.Code = code;
     next_.Before = &lexems_.back();
-    next_.Code = FindMeaning(next_);
+    if (IsName(next_)) next_.Code = lkIdent;
     auto& lexem = lexems_.emplace_back(next_);
     next_.IsNegated = false;
     lexem.Before->Behind = lexem.End = &lexem;
-    if (lexem.Before->Is("$")) lexem.Before->End = &lexem;
 
     auto &bracket = *lexem.Bracket, &outside = lexems_[0];
-    const bool isInClause = lexem.Clause != &outside;
-    const bool isItem = bracket.Code == kwCase ? lexem.Border->Is(kwThen, kwElse) : !isInClause;
-    const bool isText = lexem.Code == lkString && lexem.Before->IsBorder();  // of any type
-    bracket.HasTypes |= isItem && !isText && !lexem.IsBorder() && !lexem.Is(MarkerCode, "NULL");
-    bracket.HasSeveral |= (lexem.Code == syComma && !isInClause) || lexem.Is(kwUnion, kwExcept, kwIntersect);
-
-    const bool isEnd = lexem.IsBorder() || lexem.Code == ComparisonCode;
-    if (isEnd) lexem.Border->Next = &lexem;
     if (lexem.Is(syOpen, syOpenSquare, kwCase)) {
-        next_.Bracket = next_.Border = &lexem;
+        next_.Bracket = &lexem;
         next_.Clause = &outside;
     } else if (lexem.Is(syClose, syCloseSquare) || (lexem.Code == kwEnd && bracket.Code == kwCase)) {
         bracket.End = &lexem;
         next_.Bracket = bracket.Bracket;
         next_.Clause = bracket.Clause;
-        next_.Border = bracket.Border;
-    } else if (isEnd) {
-        next_.Border = &lexem;
-        const bool isArgument = !isInClause && lexem.Is(kwFrom, kwDistinct);  // extract(day FROM a)
-        if (lexem.Code == sySemicolon) next_.Clause = &outside;
-        if (BeginsClause(lexem) && !isArgument) next_.Clause = &lexem;
+    } else if (lexem.Code == sySemicolon) {
+        next_.Clause = &outside;
+    } else if (BeginsClause(lexem)) {
+        const bool isArgument = lexem.Clause == &outside && lexem.Is(kwFrom, kwDistinct);  // extract(day FROM a)
+        if (!isArgument) next_.Clause = &lexem;
     }
 }

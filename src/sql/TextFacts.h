@@ -33,6 +33,7 @@ struct TextFacts {
     bool IsDML() const;        // changes data, or may: it can run as a batch
     bool IsQuery() const;      // the server plans it
     bool ChangesData() const;  // by itself, whatever its functions do
+    bool TakesValues() const { return IsQuery() || HoldsQuery || Type == TParsedSQLType::qtSelectInto; }
     // A query that changes no names or settings.
     bool KeepsMeanings() const { return IsQuery() && CallsOnlyKnownFunctions; }
 };

@@ -53,7 +53,7 @@ constexpr OwnType ownTypes[] = {
 
 const OwnType& FindOwnType(const Variant& value) {
     const bool isText = value.IsNull() || value.IsText();
-    const auto* found = std::ranges::find(ownTypes, isText ? std::uint32_t{oidText} : TypeOfKind(GetKind(value)), &OwnType::Oid);
+    const auto* found = std::ranges::find(ownTypes, isText ? std::uint32_t{oidText} : GetKind(value), &OwnType::Oid);
     return found == std::end(ownTypes) ? ownTypes[0] : *found;
 }
 

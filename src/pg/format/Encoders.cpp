@@ -284,52 +284,7 @@ bool StandsFor(const TVkSharedObject& object, std::uint32_t typeOid) {
     return !dynamic_cast<const TPgInterval*>(&object) && !dynamic_cast<const TPgGeometric*>(&object);
 }
 
-// Whether the text comes out the same when the server has read it as a value of the type and casts that value.
-bool IsServerSpelling(std::uint32_t typeOid, std::string_view text, bool isStored) {
-    if (typeOid == oidBytea) return IsPlainText(text);
-    if (typeOid == oidChar) return text.size() <= 1;
-    if (typeOid == oidName) return text.size() <= 63;
-    if (!isStored) return true;  // the text is compared with values of the same type, or refused
-    if (typeOid == oidBool) return text == "true" || text == "false";
-    if (IsIntegerType(typeOid)) {
-        const auto number = TryParseDecimal<std::int64_t>(text);
-        return number && std::to_string(*number) == text;
-    }
-    if (typeOid != oidUuid) return true;
-    return text.size() == 36 && text.find_first_not_of("0123456789abcdef-") == text.npos && text[8] == '-' && text[13] == '-' &&
-           text[18] == '-' && text[23] == '-';
-}
-
-// Else the value is refused here, at each run.
-bool FitsNumberType(std::uint32_t typeOid, const Variant& value) {
-    const auto* real = value.Get<double>();
-    if (real && typeOid == oidFloat4) return FitsSingle(*real);
-    if (real && IsIntegerType(typeOid))
-        return std::fabs(*real) < 1e18 && FitsNumberType(typeOid, static_cast<std::int64_t>(*real));
-    const auto* number = value.Get<std::int64_t>();
-    if (!number) return IsNumberType(typeOid);
-    return typeOid == oidInt2   ? std::in_range<std::int16_t>(*number)
-           : typeOid == oidInt4 ? std::in_range<std::int32_t>(*number)
-           : typeOid == oidOid  ? std::in_range<std::uint32_t>(*number)
-                                : IsNumberType(typeOid);
-}
-
-bool FitsUnknownType(const Variant& value) {
-    // A bytea reads a backslash in its own way, and may have zeros.
-    if (const auto* text = value.Get<std::string>()) return text->find_first_of(std::string_view("\\\0", 2)) == text->npos;
-    const auto* number = value.Get<std::int64_t>();
-    return value.IsNull() || (number && !ReadsAsMoment(*number));
-}
-
 }  // namespace
-
-bool ReadsAsMoment(std::int64_t number) {
-    if (number < 1000) return false;
-    const auto first = number / 10000, middle = number / 100 % 100, last = number % 100;
-    const bool isDate = first >= 10 && middle <= 12 && last <= 31;
-    const bool isTime = number < 10000 ? middle <= 24 && last <= 60 : first >= 10 && first <= 24 && middle <= 60 && last <= 60;
-    return isDate || isTime;
-}
 
 bool IsIntegerType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBuiltInType::Integer; }
 
@@ -351,33 +306,6 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
         default:
             return false;
     }
-}
-
-bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
-    if (typeOid == 0) return FitsUnknownType(value);
-    // How a value is spelled depends on the type, unless the type is of the value's own kind.
-    if (value.Get<bool>()) return typeOid == oidBool;
-    // A column that holds integers by now would refuse the text of a fraction that it is compared with.
-    const bool isNumber = IsNumber(value) || value.Get<TPgNumeric>();
-    if (isNumber) return FitsNumberType(typeOid, value) || (IsTextType(typeOid) && (isStored || value.IsWhole()));
-    if (const Bytes* bytes = value.Get<Bytes>()) {
-        return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
-    }
-    if (value.IsText()) return IsServerSpelling(typeOid, value.ToText(), isStored);
-    if (const auto* array = value.Get<TPgArray>()) {
-        return std::ranges::all_of(array->GetItems(), [=, elementOid = FindElementType(typeOid)](const Variant& element) {
-            return element.IsText() || element.IsNull() || FitsAnyType(elementOid, element, isStored);
-        });
-    }
-    if (value.Get<TDBObject>()) return !SpellsMoney(value, typeOid);
-    if (const auto moment = FindMoment(value, typeOid)) {
-        return moment->HasDate ? typeOid == oidDate || IsTimeStamp(typeOid) : typeOid == oidTime || typeOid == oidTimeTZ;
-    }
-    return true;
-}
-
-std::uint32_t GetLastingForm(std::uint32_t typeOid) {
-    return typeOid == oidDate ? oidTimeStamp : typeOid == oidDateArray ? oidTimeStampArray : typeOid;
 }
 
 bool SurvivesCasts(std::uint32_t typeOid, bool isStored) {

@@ -24,18 +24,6 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 bool IsNumberType(std::uint32_t typeOid);
 bool IsIntegerType(std::uint32_t typeOid);
 
-bool ReadsAsMoment(std::int64_t number);  // such as 1200 and 20240203, which are a time and a date when they are texts
-
-// The next three functions are about a parameter that had the given type a while ago, and may have another one by now.
-
-// Whether the value's text is right for any type, also when a plan of the server reads the text as a value of the old type.
-// With 0, when no old type is known, the server may also refuse the text.
-bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored);
-
-// The type whose text form such a value has. A date names its midnight: in a timestamptz it would else be that of the session's
-// zone.
-std::uint32_t GetLastingForm(std::uint32_t typeOid);
-
 // Whether the server keeps all of a value when it casts the old type to the new one, or refuses the value. More casts apply to
 // values that are stored in a column than to those that are only compared.
 bool SurvivesCasts(std::uint32_t typeOid, bool isStored);

@@ -21,11 +21,11 @@ bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial) {
     }
 }
 
-bool TryAsking(ProtocolState& protocol, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe) {
-    return TryRunning(protocol, QualifyQuestion(question), handler, alsoDescribe);
+bool TryAsking(ProtocolState& protocol, std::string_view question, ResultHandler& handler) {
+    return TryRunning(protocol, QualifyQuestion(question), handler);
 }
 
-bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe) {
+bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandler& handler) {
     constexpr std::string_view notSupported = "0A000";
     const char status = protocol.TransactionStatus();
     const bool isInside = status == 'T';
@@ -41,10 +41,6 @@ bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandl
             request.Bind();
             if (protocol.TakesOnlyTexts) request.DescribePortal("");  // such a server knows the columns only when it runs
             request.Execute("");
-            if (!alsoDescribe.empty()) {
-                request.Parse("", alsoDescribe);
-                request.DescribeStatement("");
-            }
             if (!end.empty()) request.Prelude(end);
             request.Run();
             protocol.LastRequestWasHarmless();

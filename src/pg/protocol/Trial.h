@@ -12,10 +12,9 @@ inline constexpr std::string_view EndTrial = "RELEASE SAVEPOINT \"a trial of the
 bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial);
 
 // Runs a statement, whose columns come in binary form. False when the server refuses it: that harms nothing.
-// The description of another statement may come along.
-bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe = {});
+bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandler& handler);
 // The same for a question of the driver's own, see QualifyQuestion.
-bool TryAsking(ProtocolState& protocol, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe = {});
+bool TryAsking(ProtocolState& protocol, std::string_view question, ResultHandler& handler);
 
 // For questions with one row and one column.
 WireReader ReadSingleValue(RowBatch& rows);

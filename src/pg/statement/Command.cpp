@@ -75,7 +75,7 @@ void TPgSQLCommand::FindParams() {
         for (int param = 0; param < Params.Count(); ++param) {
             if (Params[param].IsInput()) sql->Bound.push_back(param);
         }
-        sql->Places.assign(sql->Bound.size(), {sql->MayStore ? MarkerPlace::Column : MarkerPlace::Expression});
+        sql->Places.assign(sql->Bound.size(), MarkerPlace::Elsewhere);
     }
     parsed_ = std::move(sql);
 }

@@ -66,8 +66,7 @@ void TPgSQLCommand::SetCallText(const PgRoutineCall& call, std::string_view name
         if (item.Param->Mode == 'v' && !item.IsElement) front += "VARIADIC ";
         const auto named = front + PgSQLInfo.Quote(item.Param->Name) + " => ";
         sql.Text += item.IsNamed ? named : front;
-        sql.AddMarker(param, std::ssize(sql.Bound) + 1);
-        sql.Places.push_back({MarkerPlace::Column});
+        sql.AddMarker(param, std::ssize(sql.Bound) + 1, MarkerPlace::Stored);  // in an argument, whose type stands behind it
         if (!item.TypeName.empty()) sql.Text += "::" + item.TypeName;
         userText += (item.NeedsName ? named : front) + ':' + PgSQLInfo.QuoteIfNeeded(sql.Params[param]);
     }

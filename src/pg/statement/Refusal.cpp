@@ -8,26 +8,12 @@
 
 namespace {
 
-// Whether the expression at this place also stands in the clause that decides, with another marker for the same value.
-bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::size_t place, int clause) {
-    const SqlLexems lexems(sql.Text, false, sql.HasEscapes);
-    const auto findParam = [&](const SqlLexem* lexem) {  // by the n of a $n
-        const auto marker = std::ranges::find(sql.Markers, lexem->Before->Start, &SqlMarker::Start);
-        return marker == sql.Markers.end() ? nullptr : &params[marker->Param];
-    };
-    const auto& refused = lexems.FindAt(place);
-    if (FindClause(refused).Code == kwDistinct) clause = kwOrder;  // of a DISTINCT ON
-    for (const auto& again : lexems) {
-        if (&again == &refused || FindClause(again).Code != clause) continue;
-        for (const auto next : {&SqlLexem::Before, &SqlLexem::Behind}) {
-            const auto *one = &refused, *other = &again;
-            while (EqualsNoCase(one->Text, other->Text)) {
-                one = one->*next;
-                other = other->*next;
-            }
-            const auto *param = findParam(one), *otherParam = findParam(other);
-            const bool areTwo = param && otherParam && param != otherParam;
-            if (areTwo && param->GetItemValue(item) == otherParam->GetItemValue(item)) return true;
+// Whether two markers without a name have the same value, which the server cannot know.
+bool HaveSameValue(const ParsedSql& sql, const TParamDescs& params, int item) {
+    for (const auto& one : sql.Markers) {
+        for (const auto& other : sql.Markers) {
+            const bool areTwo = one.Param < other.Param && !one.HasName && !other.HasName;
+            if (areTwo && params[one.Param].GetItemValue(item) == params[other.Param].GetItemValue(item)) return true;
         }
     }
     return false;
@@ -38,11 +24,11 @@ bool ComesAgain(const ParsedSql& sql, const TParamDescs& params, int item, std::
 std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TParamDescs& params, int item) {
     const std::string_view code = error.ErrorCode;
     std::string message = error.what();
+    if (code == "08P01") return "Invalid parameters specified";
     const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
     const auto place = CutToCharacters(sql.Text, std::max(error.Position, 1) - 1).size();
     // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
-    const int clause = code == "42803" ? kwGroup : code == "42P10" ? kwDistinct : 0;
-    if (clause != 0 && ComesAgain(sql, params, item, place, clause))
+    if (IsAboutGroups(code) && HaveSameValue(sql, params, item))
         return message + ". For the server these are two values. Where an expression comes again, write one :name in its places";
 
     const auto untyped = FindUntyped(error);
@@ -70,6 +56,8 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     // What the server has refused already is no advice: a text, and a float, which has been tried as a numeric, too.
     std::string type = GetTypeNameFor(params[marker->Param].GetItemValue(item));
     if (isMisfit && type == "text" && has(" text")) type = "date";
+    if (isMisfit && (type == "int" || type == "float") && has(" interval"))
+        return message + ". A number is no interval, but " + name + " * interval '1 day' is one";
     if (isMisfit && type == "float") type = "int";
     return message +
            (untyped > 0 ? ". Write its type behind the marker, such as "
@@ -84,8 +72,10 @@ bool MayBeOurFault(std::string_view code) {
 
 bool IsAboutTypes(std::string_view code) {
     constexpr std::string_view codes[] = {"42883", "42804", "42725", "42P08", "42P18", "42846", "42809"};
-    return code.starts_with("22") || std::ranges::find(codes, code) != std::end(codes);
+    return std::ranges::find(codes, code) != std::end(codes);
 }
+
+bool IsAboutGroups(std::string_view code) { return code == "42803" || code == "42P10"; }
 
 int FindUntyped(const EPgError& error) {
     const std::string_view message = error.what();

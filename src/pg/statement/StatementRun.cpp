@@ -1,23 +1,22 @@
 #include "pg/statement/StatementRun.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
-#include <map>
+#include <iterator>
 #include <utility>
 
 #include "pg/format/Encoders.h"
+#include "pg/format/OwnTypes.h"
 #include "pg/protocol/PlainStatement.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/InsertList.h"
 #include "pg/statement/Refusal.h"
-#include "pg/statement/SumTypes.h"
-#include "pg/statement/TextDescriber.h"
-#include "pg/statement/TypeFinder.h"
+#include "pg/statement/StatementTypes.h"
 #include "pg/values/TypeCodes.h"
-#include "pg/values/ZoneHistory.h"
 #include "runtime/OnFailure.h"
+
+using enum TParsedSQLType;
 
 StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params,
                            const RunOptions& options, CommandResult& result)
@@ -26,110 +25,150 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
       params_(params),
       options_(options),
       result_(result),
-      types_(sql, params, connection),
       protocol_(connection.GetProtocol()),
-      status_(protocol_.TransactionStatus()) {}
+      status_(protocol_.TransactionStatus()),
+      changes_(protocol_.CountChanges()),
+      text_(&sql.Text) {}
 
 void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTypes) {
-    const bool isPlain = &text == &sql_.Text && declaredTypes.empty();
-    if (isPlain) AskForLists();
-    SplitItems(isPlain);
+    text_ = &text;
+    mayTry_ = declaredTypes.empty();
+    AskForLists();
+    SplitItems(declaredTypes);
     try {
-        if (!isPlain || !FindWayAtOnce() || !InOneTrip()) RunDescribed(text, declaredTypes);
+        while (!TryToRun()) result_.Restart();
     } catch (EPgError& error) {
-        if (!HasBound()) Explain(error);
+        if (!HasBound()) error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
         throw;
     }
     request_.reset();
     result_.Finish();
 }
 
-void StatementRun::SplitItems(bool areRemembered) {
+// Types
+
+ParameterTypes StatementRun::GetKinds(int item) const {
+    ParameterTypes kinds(sql_.Bound.size());
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+        const auto& value = GetValue(i, item);
+        kinds[i] = value.IsNull() && !kindsOfNone_.empty() ? kindsOfNone_[i] : GetKind(value);
+    }
+    return kinds;
+}
+
+void StatementRun::SplitItems(const ParameterTypes& declaredTypes) {
     const int end = options_.Item + options_.Items;
+    if (options_.Items > 1 && sql_.CanRepeatValues()) {
+        ParameterTypes kinds(sql_.Bound.size());
+        for (std::size_t i = 0; i < kinds.size(); ++i) {
+            for (int item = options_.Item; kinds[i] == 0 && item < end; ++item) kinds[i] = GetKind(GetValue(i, item));
+        }
+        kindsOfNone_ = std::move(kinds);
+    }
+    const bool isRemembered = text_ == &sql_.Text && declaredTypes.empty();
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
-        const auto kinds = types_.GetKinds(item);
-        int next = item + 1;
-        while (next < end && types_.GetKinds(next) == kinds) ++next;
+        const auto kinds = declaredTypes.empty() ? GetKinds(item) : declaredTypes;
+        int next = declaredTypes.empty() ? item + 1 : end;
+        while (next < end && GetKinds(next) == kinds) ++next;
         auto& known = known_[kinds];
         if (!known) {
-            known = areRemembered ? connection_.GetKnownStatements().Find(sql_, kinds) : std::make_shared<KnownStatement>();
-            // Types that were chosen in sums or after a refusal would stay the same, whatever the names mean by now.
-            const bool isOutdated =
-                !types_.IsSure(*known) &&
-                (known->IsNew() ||
-                 known->DeclaredTypes != types_.Complete(types_.Choose(kinds, {}), kinds, known->First.Inferred) ||
-                 !FindInSums(sql_, kinds).empty());
-            const bool hasOtherZone = !known->Zone.empty() && known->Zone != GetLocalZone();
-            if (isOutdated || hasOtherZone) *known = types_.GetUnknown(kinds);
-            if (known->IsNew()) LearnFromOthers(*known);
+            known = isRemembered ? connection_.GetKnownStatements().Find(sql_, kinds) : std::make_shared<KnownStatement>();
+            // What was found for the last tables may not suit these.
+            if (known->IsNew() || (!IsSure(*known) && (known->Changes != 0 || IsOpen(*known)))) Begin(sql_, kinds, *known);
+            if (!declaredTypes.empty()) known->Types = declaredTypes;
         }
-        ranges_.push_back({item, next, known.get(), {}});
+        ranges_.push_back({item, next, known.get()});
     }
 }
 
-// The server has said all about the text when the types for values of other kinds suit these, too.
-void StatementRun::LearnFromOthers(KnownStatement& known) const {
-    const auto* others = connection_.GetKnownStatements().FindAll(sql_.Text);
-    if (!others || !FindInSums(sql_, known.Kinds).empty()) return;
-    ParameterTypes types;  // that follow from the first answer
-    for (const auto& [key, other] : *others) {
-        const bool isAlike = other->First.Declared == known.DeclaredTypes && other->Text == known.Text;
-        if (!isAlike || !types_.IsSure(*other)) continue;
-        if (types.empty()) types = types_.Complete(known.DeclaredTypes, known.Kinds, other->First.Inferred);
-        if (types != other->DeclaredTypes || types_.Complete(types, known.Kinds, other->ParamTypes) != types) continue;
-        auto kinds = std::move(known.Kinds);
-        known = *other;
-        known.Kinds = std::move(kinds);
-        return;
-    }
+namespace {
+
+// The server takes a kilobyte for each binary value. When a row has more of them than its heap keeps, it gives the memory back
+// and fetches it again for each row, which may take ten times as long as the row itself.
+constexpr std::size_t MaxBinaryColumns = 100;
+
+// Floats may be rounded in texts, and dates have many styles.
+bool HasStyle(std::uint32_t typeOid) {
+    const auto* type = FindBuiltInType(typeOid);
+    const auto family = type ? FamilyOf(type->DataType) : PgFamily::Other;
+    return family == PgFamily::Float || family == PgFamily::Shape || family == PgFamily::ServerMoment;
 }
 
-// How the text is described when no types are declared, which is right for texts and None.
-void StatementRun::LearnPlain(const StatementDescription& description) const {
-    const ParameterTypes none(sql_.Bound.size());
-    const auto known = connection_.GetKnownStatements().Find(sql_, none);
-    *known = types_.GetUnknown(none);
-    types_.Interpret(description, *known);
+// Other numbers cost no more as texts.
+bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasStyle(typeOid)) || typeOid == oidBool; }
+
+}  // namespace
+
+// Notes what the next run must know of the description.
+void StatementRun::Learn(const StatementDescription& description, KnownStatement& known) const {
+    if (description.ParamTypes.size() != sql_.Bound.size()) protocol_.RaiseUnexpected();  // else it had refused the values
+    const auto& types = connection_.GetTypes();
+    known.Session = changes_;
+    known.ParamTypes = description.ParamTypes;
+    known.WireTypes.clear();
+    // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
+    known.CanHavePlan = sql_.KeepsMeanings() && !sql_.AddsRows && !sql_.NamesTheMoment;
+    for (std::size_t i = 0; i < description.ParamTypes.size(); ++i) {
+        known.WireTypes.push_back(types.GetWireType(description.ParamTypes[i]));
+        const bool isDeclared = known.Types.at(i) != 0;  // else the plan reads the text as what it was
+        known.CanHavePlan &= isDeclared || SurvivesCasts(known.WireTypes[i], sql_.MayStore);
+    }
+    auto& formats = known.ResultFormats;
+    formats.clear();
+    known.NeedsServer = known.HasStyles = false;
+    known.Columns = description.Columns;
+    const bool isWide = known.Columns.size() > MaxBinaryColumns;
+    for (const auto& column : known.Columns) {
+        const bool isBinary = types.GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
+        known.HasStyles |= isBinary && HasStyle(column.TypeOID);
+        known.NeedsServer |= !FindBuiltInType(column.TypeOID);
+        formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
+    }
+    const bool areSame = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
+    if (areSame && !formats.empty()) formats.resize(1);  // right however many columns there are
 }
 
 // For these values the text is as good as new.
 void StatementRun::Forget() const {
-    for (const auto& [kinds, known] : known_) *known = types_.GetUnknown(kinds);
+    for (const auto& [kinds, known] : known_) Begin(sql_, ParameterTypes(kinds), *known);
 }
 
-// One round trip
+// Running
 
-// False when the statement must be described first.
-bool StatementRun::FindWayAtOnce() {
-    if (!options_.Portal.empty()) return false;
+// All rows of a batch are read as the first one.
+bool StatementRun::HaveSameColumns() const {
+    constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
+    const auto& columns = GetFirst().Columns;
+    return std::ranges::all_of(
+        known_, [&](const auto& known) { return std::ranges::equal(known.second->Columns, columns, {}, typeOf, typeOf); });
+}
+
+// False when the server must describe the text first.
+bool StatementRun::FindWay() {
     const bool isBatch = options_.Items > 1;
-    for (auto& [begin, end, known, types] : ranges_) {
-        auto found = types_.FindTypesAtOnce(*known, begin, end);
-        // No savepoint protects a batch.
-        if (!found || (isBatch && !types_.IsSure(*known))) return false;
-        types = std::move(*found);
-    }
-    if (!HaveSameColumns()) return false;  // as far as known
-    auto& known = GetFirst();
-    if (!types_.IsSure(known)) {
-        way_.TriesText = std::ranges::any_of(ranges_.front().Types, std::identity()) || types_.MayMissTypes();
-        way_.MayBeRefused = way_.TriesText || types_.MayRefuseValues(options_.Item);
-    }
+    const bool isSure = std::ranges::all_of(ranges_, [this](const auto& range) { return IsSure(*range.Known); });
+    way_ = {.IsTrial = status_ == 'T' && !isBatch && !isSure && mayTry_ && !sql_.Bound.empty()};
+    const auto isUnclear = [](const auto& range) { return range.Known->IsNew() && IsOpen(*range.Known); };
+    const bool takesNone = !sql_.Bound.empty() && !sql_.TakesValues();
+    if (!hasAsked_ && (takesNone || (mayTry_ && std::ranges::any_of(ranges_, isUnclear)))) return false;
+    // No savepoint protects a batch, and its texts must return the same columns.
+    if (isBatch && !isSure && !hasAsked_ && (status_ == 'T' || ranges_.size() > 1)) return false;
     if (result_.WantsTexts) return true;
     // When the columns have changed, formats that do not fit them are refused, which costs a round trip or an open transaction,
     // and what has changed data must be readable. Any type has a text, though that of a date or a float depends on settings.
+    auto& known = GetFirst();
     const bool changesData = sql_.ChangesData(), hasOneFormat = known.ResultFormats.size() <= 1;
-    if (!known.IsNew() && !(hasOneFormat ? changesData && !known.HasStyles : changesData || status_ != 'I')) {
+    const bool mayBeRefused = hasOneFormat ? changesData && !known.HasStyles : changesData || status_ != 'I';
+    if (!known.IsNew() && (hasAsked_ || !mayBeRefused)) {
         way_.Formats = known.ResultFormats;
-    } else if (known.HasStyles) {
+    } else if (known.HasStyles && !hasAsked_) {
         // In most date styles a text names its time zone, and does not always tell the time.
         const auto& session = *connection_.GetSession();
         if (session.Codec.DateStyle != TDateStyle::dsISO || session.Floats.AreRounded) return false;
         // A procedure may commit, or lock tables before it looks at them.
-        way_.ProvesFloats =
-            sql_.Type != TParsedSQLType::qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode && status_ != 'E';
+        way_.ProvesFloats = sql_.Type != qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode && status_ != 'E';
     }
-    if (known.CanHavePlan && !IsTrial() && !isBatch) {
+    if (known.CanHavePlan && !way_.IsTrial && !isBatch) {
         const ServerPlans::Moment now = {protocol_.CountDisturbances(), protocol_.CountTransactions(), status_ != 'I',
                                          ServerPlans::Clock::now()};
         way_.Statement = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(), now);
@@ -137,8 +176,16 @@ bool StatementRun::FindWayAtOnce() {
     return true;
 }
 
-// False when nothing has run, because the statement must be described first.
-bool StatementRun::InOneTrip() {
+// False when the statement must go again, and then nothing has run.
+bool StatementRun::TryToRun() {
+    if (!FindWay()) {
+        Ask();
+        FindWay();
+    }
+    if (!HaveSameColumns())
+        throw Exception(
+            "The rows of this batch would return values of several types. Write one type behind the markers, such as ?::float, "
+            "or run them one by one");
     auto& known = GetFirst();
     request_.emplace(protocol_, result_);
     request_->NeedsServer = options_.Items > 1 || known.NeedsServer;
@@ -147,30 +194,38 @@ bool StatementRun::InOneTrip() {
     if (way_.ProvesFloats) {
         // A hot standby may refuse every query. Then its log has the program's text.
         const bool mayRefuseAll = !floats.WereEverExact() && protocol_.IsOnStandby();
-        if (mayRefuseAll && known.IsNew() && status_ == 'I') request_->Parse("", GetText(known), known.DeclaredTypes);
+        if (mayRefuseAll && known.IsNew() && status_ == 'I') request_->Parse("", GetText(known), known.Types);
         floats.AddProof(*request_, connection_.GetInternalTransaction().GetInTransaction());
     }
+    // What the run has brought serves the next one, whatever becomes of its rows.
+    const auto learn = [&] {
+        if (!HasBound() || result_.Descriptions.empty()) return;  // or the server has kept the plan
+        const auto& answer = result_.Descriptions.front();
+        // Another session has altered a column, and the next run asks again.
+        if (!known.IsNew() && IsOpen(known) && answer.ParamTypes != known.ParamTypes) return Forget();
+        if (!IsSure(known) || answer.Columns != known.Columns) Learn(answer, known);
+    };
     const auto start = ServerPlans::Clock::now();
     try {
-        const OnFailure learn([&] {
-            if (HasBound()) LearnFromAnswer();
-        });
+        const OnFailure learnOnFailure(learn);
         AddText();
         AddItems();
         request_->Run();
     } catch (const EConvertError&) {
         if (HasBound()) throw;  // a row cannot be read
+        const bool isSure = hasAsked_ || known.IsNew();
+        Forget();  // by now another type may take the value
         request_.reset();
-        if (!UndoAttempt(protocol_, status_, false)) throw;  // a part of the batch was sent
+        if (isSure || !UndoAttempt(protocol_, status_, false)) throw;
         return false;
     } catch (const EPgError& error) {
         if (HasBound()) throw;
-        const bool isSaved = (IsTrial() && (way_.TriesText || request_->RefusedValues())) || request_->RefusedPrelude();
+        const bool isSaved = (way_.IsTrial && !request_->RefusedValues()) || request_->RefusedPrelude();
         if (!GoesAgain(error) || !UndoAttempt(protocol_, status_, isSaved)) throw;
         return false;
     }
     const auto time = ServerPlans::Clock::now() - start;
-    LearnFromAnswer();
+    learn();
     if (way_.ProvesFloats) floats.WereExact();
     // The time of a batch is not that of one run.
     const bool isHabit = sql_.KeepsMeanings() &&
@@ -179,87 +234,96 @@ bool StatementRun::InOneTrip() {
     return true;
 }
 
-// What the run has brought serves the next one, whatever becomes of its rows.
-void StatementRun::LearnFromAnswer() {
-    auto& known = GetFirst();
-    const auto& answers = result_.Descriptions;
-    if (answers.empty()) return;  // the server has kept the plan
-    const auto& answer = known.DeclaredTypes == known.First.Declared ? answers.front() : answers.back();
-    if (!known.IsNew() && !known.IsConfirmed(answers.front(), answer)) return Forget();
-    if (!types_.IsSure(known) || answer.Columns != known.Columns) types_.Interpret(answer, known);
-}
-
 // Whether the statement may run in another way than this one, which the server has refused.
 bool StatementRun::GoesAgain(const EPgError& error) {
+    const std::string_view code = error.ErrorCode;
     auto& known = GetFirst();
-    if (!MayBeOurFault(error.ErrorCode)) return false;
     if (way_.ProvesFloats && request_->RefusedPrelude()) {
         connection_.FoundRoundedFloats();
         return true;
     }
-    if (way_.Statement.IsParsed && error.ErrorCode == NoSuchStatement) protocol_.SessionIsLent();  // in another one
-    // A text stays what it is. But formats of columns may have been refused.
-    const bool isFinal = request_->RefusedValues() && error.ErrorCode.starts_with("22") && !types_.MayRefuseValues(options_.Item);
+    if (way_.Statement.IsParsed && code == NoSuchStatement) protocol_.SessionIsLent();  // in another one
     if (!known.IsNew()) {
-        const auto& answers = result_.Descriptions;
-        if (isFinal && !answers.empty() && known.IsConfirmed(answers.front(), answers.back())) return false;
+        // A value is refused for what it is, unless a plan or the column beside it reads it as what it was.
+        const bool isAboutValue = code.starts_with("22") || code.starts_with("23");
+        if (hasAsked_ || !MayBeOurFault(code) || (isAboutValue && !way_.Statement.IsParsed && !IsOpen(known))) return false;
         Forget();
         return true;
     }
-    if (request_->RefusedValues()) return way_.MayBeRefused && !isFinal;
-    if (ranges_.front().Types == known.DeclaredTypes) refusal_ = error;
-    // What is wrong in itself goes once more outside of the trial. That ends the transaction, and frees its locks.
-    return IsAboutTypes(error.ErrorCode) ? way_.MayBeRefused : IsTrial();
+    if (!mayTry_ || request_->RefusedValues()) return false;
+    if (FindOtherTypes(sql_, error, known)) return true;
+    // What is wrong in itself goes once more with the first types, and outside of the trial. That ends the transaction, and frees
+    // its locks.
+    mayTry_ = false;
+    return way_.IsTrial || known.Changes != 0;
 }
 
-void StatementRun::Explain(EPgError& error) const { error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item)); }
-
-// Two round trips
-
-void StatementRun::RunDescribed(const std::string& text, const ParameterTypes& declaredTypes) {
-    result_.Restart();
-    TextDescriber describer(connection_, sql_, text, request_, result_);
-    try {
-        if (declaredTypes.empty()) {
-            FindTypes(describer, types_, known_, refusal_);
-        } else {
-            const auto description = describer.Describe({text, declaredTypes});
-            for (const auto& [kinds, known] : known_) {
-                known->DeclaredTypes = declaredTypes;
-                types_.Interpret(description, *known);
-            }
+// Has the server describe the texts with the types that they take. What it refuses is refused once more when it runs.
+void StatementRun::Ask() {
+    hasAsked_ = true;
+    std::vector<StatementDescription> answers;
+    for (bool areFound = false; !areFound;) {
+        if (const auto refusal = TryDescribing(answers)) {
+            auto& refused = *std::next(known_.begin(), std::ssize(answers))->second;
+            if (mayTry_ && FindOtherTypes(sql_, *refusal, refused)) continue;
+            mayTry_ = false;
+            return;
         }
-        for (auto& [begin, end, known, types] : ranges_) {
-            types = known->ParamTypes;  // behind a pooler, another server may infer others
-            // What it had to find by itself stays unknown: f(unknown) may be clear where f(timestamptz) is not.
-            for (std::size_t i = 0; i < types.size(); ++i) {
-                if (known->DeclaredTypes[i] == oidUnknown) types[i] = oidUnknown;
-            }
+        areFound = true;
+        auto answer = answers.begin();
+        for (const auto& [kinds, known] : known_) {
+            if (answer->ParamTypes.size() != kinds.size())
+                throw Exception(
+                    "Invalid parameters specified: a statement of this kind takes none. Its values must stand in the text");
+            if (IsOpen(*known)) LearnTypes(answer->ParamTypes);
+            Learn(*answer++, *known);
+            if (mayTry_ && DeclareMore(sql_, *known)) areFound = false;
         }
-        if (!HaveSameColumns())
-            throw Exception(
-                "The rows of this batch would return values of several types. Write one type behind the markers, such as "
-                "?::float, or run them one by one");
-        way_ = {.IsDescribed = true};
-        if (!result_.WantsTexts) way_.Formats = GetFirst().ResultFormats;
-        describer.GoOnWith(GetFirst(), ranges_.front().Types);
-        AddItems();
-        request_->Run();
-    } catch (const EPgError&) {
-        if (!HasBound() && !(request_ && request_->RefusedValues())) Forget();
-        throw;
     }
+}
+
+// All in one request. Returns why the server refuses one of them, behind those that have an answer. That harms nothing.
+std::optional<EPgError> StatementRun::TryDescribing(std::vector<StatementDescription>& answers) {
+    CommandResult result;
+    PgRequest request(protocol_, result);
+    const bool isTrial = status_ == 'T';
+    std::optional<EPgError> refusal;
+    try {
+        if (isTrial) request.Prelude(BeginTrial);
+        for (const auto& [types, known] : known_) {
+            request.Parse("", GetText(*known), known->Types);
+            request.DescribeStatement("");
+        }
+        if (isTrial) request.Prelude(EndTrial);
+        request.Run();
+        protocol_.LastRequestWasHarmless();
+    } catch (const EPgError& error) {
+        if (!MayBeOurFault(error.ErrorCode) || !UndoAttempt(protocol_, status_, isTrial)) throw;
+        refusal = error;
+    }
+    answers = std::move(result.Descriptions);
+    return refusal;
+}
+
+void StatementRun::LearnTypes(const ParameterTypes& oids) const {
+    const auto& types = connection_.GetTypes();
+    const bool isKnown = connection_.IsMoneyFormKnown();
+    const auto isNew = [&](auto type) { return types.NeedsWireType(type) || (!isKnown && types.HasMoney(type)); };
+    if (std::ranges::any_of(oids, isNew)) LookUpTypes(connection_, oids);
 }
 
 StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes) {
     try {
-        auto description = TextDescriber(connection_, sql_, sql_.Text, request_, result_).Describe({sql_.Text, declaredTypes});
+        request_.emplace(protocol_, result_);
+        connection_.GetInternalTransaction().AddBegin(*request_);
+        const TypedText text{sql_.Text, declaredTypes};
+        auto description = request_->Describe({&text, 1}).front();
         request_->Run();
-        if (protocol_.TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect) description.Columns = AskForColumns();
-        if (declaredTypes.empty()) LearnPlain(description);
+        if (protocol_.TakesOnlyTexts && sql_.Type == qtSelect) description.Columns = AskForColumns();
+        LearnTypes(description.ParamTypes);
         return description;
     } catch (EPgError& error) {
-        Explain(error);
+        error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
         throw;
     }
 }
@@ -274,28 +338,35 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
     return answer.Descriptions.front().Columns;
 }
 
-// Values
+// What is sent
 
-// The question has a request of its own, which also brings what the batch must know of the text.
 void StatementRun::AskForLists() {
     if (options_.Items < WorthwhileRows || !sql_.CanRepeatValues() || !connection_.VersionIsEqualOrHigher(9, 5)) return;
     struct final : CommandResult {
         void OnRows(RowBatch& rows) override { MayTakeThem = ReadSingleValue(rows).ReadByte() != 0; }
         bool MayTakeThem = false;
     } answer;
-    if (!TryAsking(protocol_, GetListQuestion(sql_), answer, sql_.Text)) return;
-    const auto& description = answer.Descriptions.back();
-    if (description.ParamTypes.size() == sql_.Bound.size()) LearnPlain(description);
     const int markers = std::max<int>(sql_.Bound.size(), 1);
-    if (answer.MayTakeThem) listRows_ = std::min(MaxListRows, MaxParameters / markers);
+    if (TryAsking(protocol_, GetListQuestion(sql_), answer) && answer.MayTakeThem)
+        listRows_ = std::min(MaxListRows, MaxParameters / markers);
 }
 
-// All rows of a batch are read as the first one.
-bool StatementRun::HaveSameColumns() const {
-    constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
-    const auto& columns = GetFirst().Columns;
-    const auto hasThem = [&](const auto& range) { return std::ranges::equal(range.Known->Columns, columns, {}, typeOf, typeOf); };
-    return std::ranges::all_of(ranges_, hasThem);
+// Has the server read the text. The savepoint is gone before the statement runs.
+void StatementRun::AddText() {
+    auto& known = GetFirst();
+    auto& [name, isParsed] = way_.Statement;
+    if (isParsed) {
+        // It returns the columns of the last run, or is refused.
+        if (!known.Columns.empty()) request_->TellFields(known.Columns, way_.Formats);
+        return;
+    }
+    if (way_.IsTrial) {
+        protocol_.CloseStatementLater(name = protocol_.NewName());
+        request_->Prelude(BeginTrial);
+    }
+    request_->Parse(name, GetText(known), known.Types);
+    request_->DescribeStatement(name, way_.Formats);
+    if (way_.IsTrial) request_->Prelude(EndTrial);
 }
 
 // One request: the server runs all of it or nothing. Statements are never put together from values.
@@ -310,86 +381,51 @@ void StatementRun::AddItems() {
             auto& name = statement->second;
             if (isNew) {
                 ParameterTypes types;
-                for (int row = 0; row < rows; ++row) types.insert(types.end(), range.Types.begin(), range.Types.end());
+                for (int row = 0; row < rows; ++row)
+                    types.insert(types.end(), range.Known->Types.begin(), range.Known->Types.end());
                 protocol_.CloseStatementLater(name = protocol_.NewName());
                 request_->Parse(name, rows == 1 ? GetText(*range.Known) : RepeatValues(sql_, rows), types);
             }
-            const auto& portal = IsTrial() ? name : options_.Portal;
-            Bind(portal, name, {item, item + rows, range.Known, {}});
+            Bind(options_.Portal, name, {item, item + rows, range.Known});
             // A server that takes only texts knows the columns only when the statement runs.
-            if (item == options_.Item && (way_.IsDescribed || protocol_.TakesOnlyTexts)) request_->DescribePortal(portal);
-            if (IsTrial()) request_->Prelude(EndTrial);
-            request_->Execute(portal, options_.RowLimit);
+            if (item == options_.Item && protocol_.TakesOnlyTexts) request_->DescribePortal(options_.Portal);
+            request_->Execute(options_.Portal, options_.RowLimit);
         }
     }
 }
 
-// Has the server read the text. Its answer tells whether the reasons for the declared types still hold.
-//
-// What may be refused is tried behind a savepoint, which is gone before the statement runs.
-void StatementRun::AddText() {
-    auto& known = GetFirst();
-    const auto& types = ranges_.front().Types;
-    auto& [name, isParsed] = way_.Statement;
-    if (isParsed) {
-        // It returns the columns of the last run, or is refused.
-        if (!known.Columns.empty()) request_->TellFields(known.Columns, way_.Formats);
-        return;
-    }
-    if (IsTrial()) protocol_.CloseStatementLater(name = protocol_.NewName());
-    if (IsTrial() && way_.TriesText) request_->Prelude(BeginTrial);
-    if (known.First.Declared != (known.IsNew() ? types : known.DeclaredTypes)) {
-        request_->Parse("", GetText(known), known.First.Declared);
-        request_->DescribeStatement("", way_.Formats);
-    }
-    request_->Parse(name, GetText(known), types);
-    request_->DescribeStatement(name, way_.Formats);
-    if (IsTrial() && !way_.TriesText) request_->Prelude(BeginTrial);
-}
-
-// The values go item after item, each in the form that its parameter's type takes best. Numbers and dates travel in the binary
-// format only when the server was asked for the types just now.
+// The values go item after item, each in the form that its type takes best.
 void StatementRun::Bind(std::string_view portal, std::string_view statement, const ItemRange& items) {
-    const auto& types = items.Known->WireTypes;
-    // Behind a pooler another server may have answered since, where numbers of types mean others.
-    const bool areTypesSure = way_.IsDescribed && !(items.Known->NeedsServer && protocol_.GetLent());
-    const auto count = types.size();
+    // A text goes as it is, and what has no declared type in that of the inferred one.
+    auto types = items.Known->Types;
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        if (types[i] == 0 && items.Known->Kinds[i] != 0 && !items.Known->WireTypes.empty()) types[i] = items.Known->WireTypes[i];
+    }
     std::vector<std::int16_t> formats;
-    formats.reserve((items.End - items.Begin) * count);
+    formats.reserve((items.End - items.Begin) * types.size());
     for (int item = items.Begin; item < items.End; ++item) {
-        for (std::size_t i = 0; i < count; ++i) {
-            const auto& value = types_.GetValue(i, item);
-            // Bytes for a type that only the program knows have no text.
-            const bool takesBinary = areTypesSure ? types[i] == oidBytea || types[i] == 0 || !protocol_.TakesOnlyTexts
-                                                  : value.Get<Bytes>() && !FindBuiltInType(types[i]);
-            formats.push_back(takesBinary && CanWriteBinary(types[i], value) ? BinaryFormat : TextFormat);
+        for (std::size_t i = 0; i < types.size(); ++i) {
+            const bool takesBinary = types[i] == oidBytea || (items.Known->Types[i] != 0 && !protocol_.TakesOnlyTexts);
+            formats.push_back(takesBinary && CanWriteBinary(types[i], GetValue(i, item)) ? BinaryFormat : TextFormat);
         }
     }
     auto& out = request_->BeginBind(portal, statement, formats, formats.size());
     const auto* format = formats.data();
     for (int item = items.Begin; item < items.End; ++item) {
-        for (std::size_t i = 0; i < count; ++i) {
-            WriteValue(out, i, item, types[i], *format++ == BinaryFormat);
-        }
+        for (std::size_t i = 0; i < types.size(); ++i) WriteValue(out, i, item, types[i], *format++ == BinaryFormat);
     }
     request_->EndBind(way_.Formats);
 }
 
+// type: 0 for a value that is left to the server, which gets its own text.
 void StatementRun::WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary) const {
     const auto& desc = params_[sql_.Bound[param]];
     const auto& value = desc.GetItemValue(item);
     try {
-        WriteParam(out, value, isBinary ? type : GetLastingForm(type), isBinary, settings_);
+        WriteParam(out, value, type != 0 ? type : GetKind(value), isBinary, settings_);
     } catch (const EConvertError& error) {
-        if (!way_.IsDescribed) Forget();  // by now another type may take the value
         std::string message = "Parameter \"" + desc.Name + '"';
         if (desc.GetArraySize() > 1) message += " in row " + std::to_string(item + 1);
-        message.append(": ").append(error.what());
-        const auto* number = value.Get<double>();
-        const bool isInteger = type == oidInt2 || type == oidInt4 || type == oidInt8;
-        if (isInteger && number && std::isfinite(*number) && !sql_.IsCall) {
-            message += ". To pass a number with a fraction, write ::float behind the marker";
-        }
-        throw EConvertError(message);
+        throw EConvertError(message.append(": ").append(error.what()));
     }
 }

@@ -1,16 +1,20 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "access/Params.h"
 #include "pg/session/KnownStatements.h"
 #include "pg/statement/CommandResult.h"
-#include "pg/statement/StatementTypes.h"
 #include "pg/values/CodecSettings.h"
+#include "pg/values/PgError.h"
+#include "sql/ParsedSql.h"
 
 class TPgSQLConnection;
 class TPgSQLProtocol;
@@ -25,73 +29,58 @@ struct RunOptions {
 
 // One run of a statement that may have parameters. Whatever the constructor takes must outlive this object.
 //
-// What a run means depends on its text, on the kinds of its values and on the columns beside them (StatementTypes), and on no
-// earlier run. The connection remembers how the server has described the statement, which only saves round trips. When another
-// session has altered a column meanwhile, one run may still declare the type that was right before. Where the column is compared
-// only with a sum, all runs do so until something changes in this session.
-//
-// WHERE price > ? with 9.99 runs like this:
-//
-//   first run   The server is asked what $1 is. Beside a numeric or a real, 9.99 takes the type of the column, and the statement
-//               runs: two round trips. An integer cannot be 9.99, so the server is asked again, with $1 as a float8: three.
-//   next runs   One round trip, with the type that was declared last (none, or float8) and the value as a text.
-//   later       After SET, CREATE... in this session names may mean other tables. The server is asked once more: two.
-//
-// A new text runs at once when its values are texts, None and whole numbers, or are declared as what they are. When the server
-// refuses a number or a type, nothing has run, and the questions follow. A text that a column refuses is an error at once. Only
-// what returns its rows in blocks begins with the questions at each run.
-//
-// Whatever may be refused has a savepoint in an open transaction, which takes no trip of its own.
+// What a run means depends on its text, on the types of its values and on the columns beside them (StatementTypes.h), and on no
+// earlier run. It takes one round trip. A new text takes another one when the server must tell the type of a column, and one for
+// each refusal that tells more; then these are known. In an open transaction a savepoint guards it until the server has read it,
+// which takes no trip of its own.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
                  CommandResult& result);
 
-    // The text is that of the statement, or runs in its place. Of another one nothing is remembered, nor of a run whose
-    // parameters have given types.
+    // The text is that of the statement, or runs in its place: nothing is remembered of that. declaredTypes: given ones in place
+    // of those that the values have.
     void Run(const std::string& text, const ParameterTypes& declaredTypes);
     StatementDescription Describe(const ParameterTypes& declaredTypes);
 
 private:
-    // Items next to each other whose values are of the same kinds, and what is known of the text for these.
+    // Items next to each other whose values have the same types, and what is known of the text for these.
     struct ItemRange {
         int Begin = 0;
         int End = 0;
         KnownStatement* Known = nullptr;
-        ParameterTypes Types;  // to declare for these values
     };
-    void SplitItems(bool areRemembered);
+    const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
+    ParameterTypes GetKinds(int item) const;
+    void SplitItems(const ParameterTypes& declaredTypes);
     KnownStatement& GetFirst() const { return *ranges_.front().Known; }
-    const std::string& GetText(const KnownStatement& known) const { return known.Text.empty() ? sql_.Text : known.Text; }
+    const std::string& GetText(const KnownStatement& known) const { return known.Text.empty() ? *text_ : known.Text; }
 
     // How a request runs the items.
     struct Way {
-        bool IsDescribed = false;    // it has begun with the description of the text
-        bool MayBeRefused = false;   // because of its types or values. Then the questions follow
-        bool TriesText = false;      // the savepoint is set before the text is read, not only before the values are
+        bool IsTrial = false;        // a savepoint protects the open transaction while the server reads the text
         bool ProvesFloats = false;   // it makes sure that the server writes floats with all their digits
         ServerPlans::Use Statement;  // for the first item: the unnamed one, a plan or that of a trial
         std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };
-    bool HasBound() const { return request_ && request_->Bound() > 0; }   // from then on something may have run
-    bool IsTrial() const { return way_.MayBeRefused && status_ == 'T'; }  // a savepoint protects the open transaction
-    bool FindWayAtOnce();
-    bool InOneTrip();
-    void LearnFromAnswer();
+    // Not of a new text, nor when its names may mean other tables by now.
+    bool IsSure(const KnownStatement& known) const { return known.Session == changes_; }
+    bool HasBound() const { return request_ && request_->Bound() > 0; }  // from then on something may have run
+    bool HaveSameColumns() const;
+    bool FindWay();
+    bool TryToRun();
     bool GoesAgain(const EPgError& error);
-    void Explain(EPgError& error) const;
 
-    void LearnFromOthers(KnownStatement& known) const;
-    void LearnPlain(const StatementDescription& description) const;
+    void Ask();
+    std::optional<EPgError> TryDescribing(std::vector<StatementDescription>& answers);
+    void Learn(const StatementDescription& description, KnownStatement& known) const;
     void Forget() const;
-
-    void RunDescribed(const std::string& text, const ParameterTypes& declaredTypes);
+    void LearnTypes(const ParameterTypes& oids) const;
     TPgSQLItemDescs AskForColumns() const;
 
-    bool HaveSameColumns() const;
     void AskForLists();
-    void AddItems();
     void AddText();
+    void AddItems();
     void Bind(std::string_view portal, std::string_view statement, const ItemRange& items);
     void WriteValue(ByteBuffer& out, std::size_t param, int item, std::uint32_t type, bool isBinary) const;
 
@@ -100,12 +89,15 @@ private:
     const TParamDescs& params_;
     const RunOptions& options_;
     CommandResult& result_;
-    const StatementTypes types_;
     TPgSQLProtocol& protocol_;
-    const char status_;                // of the transaction before this run
-    std::optional<EPgError> refusal_;  // of a new text
-    int listRows_ = 1;                 // of a batch, in one INSERT
-    KnownStatements::ByKinds known_;   // of the text
+    const char status_;            // of the transaction before this run
+    const std::uint64_t changes_;  // of the session, before this run
+    const std::string* text_;      // that runs
+    bool mayTry_ = true;           // other types, when the server refuses these
+    bool hasAsked_ = false;        // the server has just described the text
+    int listRows_ = 1;             // of a batch, in one INSERT
+    ParameterTypes kindsOfNone_;   // in an INSERT those of the other rows, so that all run as one text
+    std::map<ParameterTypes, std::shared_ptr<KnownStatement>> known_;  // of the text, by the kinds of the values
     std::vector<ItemRange> ranges_;
     Way way_;
     std::optional<PgRequest> request_;

@@ -38,9 +38,9 @@ constexpr PgBuiltInType BuiltInTypes[] = {
     {oidMoney, 791, dtCurrency, dbMoney, OtherKind, BinaryUnlessText, CastsChange},
     {oidBpChar, 1014, dtFixedChar, dbCharacter, Text, NeverBinary, CastsChange},
     {oidVarChar, 1015, dtString, dbCharacterVarying, Text, AlwaysBinary, CastsKeep},
-    {oidDate, oidDateArray, dtPgDate, dbDate, Moment, BinaryUnlessText, CastsChange},
+    {oidDate, 1182, dtPgDate, dbDate, Moment, BinaryUnlessText, CastsChange},
     {oidTime, 1183, dtPgTime, dbTime, Moment, BinaryUnlessText, CastsChange},
-    {oidTimeStamp, oidTimeStampArray, dtPgTimeStamp, dbTimeStamp, Moment, BinaryUnlessText, CastsChange},
+    {oidTimeStamp, 1115, dtPgTimeStamp, dbTimeStamp, Moment, BinaryUnlessText, CastsChange},
     {oidTimeStampTZ, 1185, dtPgTimeStampTZ, dbTimeStampTZ, Moment, BinaryUnlessText, CastsChange},
     {oidInterval, 1187, dtPgInterval, dbInterval, OtherKind, BinaryObjects},
     {oidTimeTZ, 1270, dtPgTimeTZ, dbTimeTZ, Moment, BinaryUnlessText, CastsChange},
@@ -53,12 +53,6 @@ constexpr PgBuiltInType BuiltInTypes[] = {
     {oidJsonb, 3807, dtPgJsonb, dbJsonb, Text},
 };
 static_assert(std::ranges::is_sorted(BuiltInTypes, {}, &PgBuiltInType::Oid));
-
-struct RangeType {
-    std::uint32_t Oid, MultirangeOid, ItemOid;
-};
-constexpr RangeType RangeTypes[] = {{3904, 4451, oidInt4},        {3906, 4532, oidNumeric}, {3908, 4533, oidTimeStamp},
-                                    {3910, 4534, oidTimeStampTZ}, {3912, 4535, oidDate},    {3926, 4536, oidInt8}};
 
 constexpr bool WithLength = true;
 constexpr bool WithScale = true;
@@ -147,12 +141,6 @@ const PgBuiltInType* FindBuiltInType(std::uint32_t oid) {
 std::uint32_t FindElementType(std::uint32_t arrayOid) {
     const auto* found = std::ranges::find(BuiltInTypes, arrayOid, &PgBuiltInType::ArrayOid);
     return arrayOid == 0 || found == std::end(BuiltInTypes) ? 0 : found->Oid;
-}
-
-std::uint32_t FindItemType(std::uint32_t typeOid) {
-    const auto isOf = [=](const RangeType& range) { return range.Oid == typeOid || range.MultirangeOid == typeOid; };
-    const auto* range = std::ranges::find_if(RangeTypes, isOf);
-    return range != std::end(RangeTypes) ? range->ItemOid : FindElementType(typeOid);
 }
 
 constinit const TDBTypeInfos PgDBTypeInfos{DatabaseTypes};

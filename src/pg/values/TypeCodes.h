@@ -49,8 +49,6 @@ enum PgTypeOid : std::uint32_t {
     oidDate = 1082,
     oidTime = 1083,
     oidTimeStamp = 1114,
-    oidTimeStampArray = 1115,
-    oidDateArray = 1182,
     oidTimeStampTZ = 1184,
     oidInterval = 1186,
     oidTimeTZ = 1266,
@@ -124,8 +122,6 @@ struct PgBuiltInType {
 };
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid);  // nullptr for any other OID
 std::uint32_t FindElementType(std::uint32_t arrayOid);    // 0 for any other type than an array of a type with a row here
-
-std::uint32_t FindItemType(std::uint32_t typeOid);  // the same also for the built-in ranges and sets of ranges
 
 constexpr bool IsTimeStamp(std::uint32_t typeOid) { return typeOid == oidTimeStamp || typeOid == oidTimeStampTZ; }
 

@@ -1,0 +1,13 @@
+#pragma once
+
+struct SqlLexem;
+
+// Whether a marker stands beside a column, whose type its value takes then:
+//
+//   at = :v    :v < t.at    "at" IN (:v, :w)    at BETWEEN :v AND :w    it is compared with one
+//   INSERT ... VALUES (:v)    UPDATE ... SET at = :v                    it is put into one
+//
+// The marker stands there alone, perhaps in brackets. Anywhere else there is no column: at < :v + 1, f(:v), :v::date, f(at) = :v.
+enum class MarkerPlace { Elsewhere, Compared, Stored };
+
+MarkerPlace FindPlace(const SqlLexem& marker);
