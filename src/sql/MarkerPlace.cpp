@@ -11,7 +11,6 @@ bool CanBeginBehind(const SqlLexem& lexem) {
 }
 bool CanEndBefore(const SqlLexem& lexem) { return !lexem.Is(lkSymbol, syColon, syOpen, syOpenSquare, lkString, "AT"); }
 
-// NULL counts as one, too.
 bool IsName(const SqlLexem& lexem) { return lexem.Code == lkIdent || lexem.Code >= kwFirstType; }
 
 // Whether at or t.at ends there, or begins there, and is an operand of its own.
@@ -35,19 +34,26 @@ const SqlLexem& FindBetween(const SqlLexem& operation) {
     return lexem->Code == kwBetween ? *lexem : operation;
 }
 
+// That of an operand from the first lexeme to the last.
+MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
+    using enum MarkerPlace;
+    const auto &before = FindBetween(*first.Before), &behind = *last.Behind, &list = *first.Bracket;
+    const bool beginsThere = CanBeginBehind(before), endsThere = CanEndBefore(behind);
+    if (beginsThere && endsThere) {
+        const auto& clause = *(list.Clause->Code == kwValues ? &list : &first)->Clause;
+        if (clause.Is(kwValues, kwSelect) && clause.Clause->Code == kwInsert) return Stored;
+        if (list.Before->Is("IN")) return EndsColumn(list.Before->Before) ? Compared : Elsewhere;
+        if (list.Code == syOpen && &before == &list && &behind == list.End && !IsName(*list.Before)) return FindPlace(list, behind);
+        if (list.Before->Is("COALESCE") && behind.Code == syComma && BeginsColumn(behind.Behind))
+            return FindPlace(*list.Before, *list.End);
+    }
+    if (Compares(before) && EndsColumn(before.Before) && endsThere) {
+        return first.Clause->Code == kwSet && before.Is("=") ? Stored : Compared;
+    }
+    if (!beginsThere || !Compares(behind)) return Elsewhere;
+    return behind.Behind->Is("NULL") ? Untyped : BeginsColumn(behind.Behind) ? Compared : Elsewhere;
+}
+
 }  // namespace
 
-MarkerPlace FindPlace(const SqlLexem& marker) {
-    using enum MarkerPlace;
-    const auto &list = *marker.Bracket, *first = &marker, *last = &marker;
-    const bool isItem = CanBeginBehind(*marker.Before) && CanEndBefore(*marker.Behind);
-    if (isItem && list.Clause->Code == kwValues && list.Clause->Clause->Code == kwInsert) return Stored;
-    if (isItem && list.Before->Is("IN")) return EndsColumn(list.Before->Before) ? Compared : Elsewhere;
-
-    while (first->Before->End == last->Behind && !IsName(*first->Before->Before)) first = first->Before, last = last->Behind;
-    const auto &before = FindBetween(*first->Before), &behind = *last->Behind;
-    if (Compares(before) && EndsColumn(before.Before) && CanEndBefore(behind)) {
-        return first->Clause->Code == kwSet && before.Is("=") ? Stored : Compared;
-    }
-    return CanBeginBehind(before) && Compares(behind) && BeginsColumn(behind.Behind) ? Compared : Elsewhere;
-}
+MarkerPlace FindPlace(const SqlLexem& marker) { return FindPlace(marker, marker); }

@@ -1,6 +1,8 @@
 #include "pg/format/OwnTypes.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <utility>
 
 #include "pg/format/Encoders.h"
@@ -12,16 +14,8 @@
 
 namespace {
 
-// A column of the second type holds any value of the first one.
-constexpr std::pair<std::uint32_t, std::uint32_t> Held[] = {
-    {oidTime, oidTimeTZ},      {oidTimeTZ, oidTime},           {oidDate, oidTimeStamp},
-    {oidDate, oidTimeStampTZ}, {oidTimeStamp, oidTimeStampTZ}, {oidTimeStampTZ, oidTimeStamp},
-};
-
 // What '5' and 'true' may be read as, but 5 and true never are.
 constexpr std::uint32_t NoNumbers[] = {oidDate, oidTime, oidTimeTZ, oidTimeStamp, oidTimeStampTZ, oidInterval, oidBytea};
-
-bool IsFraction(std::uint32_t type) { return IsNumberType(type) && !IsIntegerType(type); }
 
 std::uint32_t TypeOfMoment(const Moment& moment) {
     if (!moment.HasDate) return moment.Zone ? oidTimeTZ : oidTime;
@@ -45,17 +39,20 @@ std::uint32_t GetKind(const Variant& value) {
     return object ? FindObjectType(*object) : 0;
 }
 
-std::uint32_t GetOwnType(std::uint32_t kind, std::uint32_t type, MarkerPlace place) {
-    if (!MayStandFor(kind, type)) return kind;
-    if (kind == type || place == MarkerPlace::Stored || kind == oidBool) return 0;
-    if (IsIntegerType(kind)) return place == MarkerPlace::Compared && IsNumberType(type) ? kind : 0;
-    const auto* builtIn = FindBuiltInType(type);
-    if (place == MarkerPlace::Compared && builtIn && builtIn->Kind == PgBuiltInType::Text) return 0;
-    // A sum of floats has all digits, also with a real: that counts only beside the column.
-    if (IsFraction(kind)) return IsFraction(type) && (type != oidFloat4 || place == MarkerPlace::Compared) ? 0 : kind;
-    return std::ranges::count(Held, std::pair(kind, type)) > 0 ? 0 : kind;
+std::uint32_t GetKind(const Variant& value, MarkerPlace place) {
+    const auto kind = GetKind(value);
+    if (place == MarkerPlace::Stored && IsIntegerType(kind)) return oidInt8;  // the column says which integers it takes
+    if (place != MarkerPlace::Compared || kind != oidFloat8) return kind;
+    // No real is 1e39, and a numeric can be compared with any number.
+    const double number = value.ToDouble();
+    return std::isfinite(number) && std::fabs(number) > std::numeric_limits<float>::max() ? std::uint32_t{oidNumeric} : kind;
 }
 
-bool MayStandFor(std::uint32_t kind, std::uint32_t type) {
-    return !(IsNumberType(kind) || kind == oidBool) || std::ranges::find(NoNumbers, type) == std::end(NoNumbers);
+std::uint32_t GetOwnType(std::uint32_t kind, std::uint32_t type, MarkerPlace place) {
+    const bool isNumber = IsNumberType(kind);
+    if ((isNumber || kind == oidBool) && std::ranges::find(NoNumbers, type) != std::end(NoNumbers)) return kind;
+    if (place == MarkerPlace::Elsewhere) return type == oidNumeric || type == oidFloat8 ? 0 : kind;
+    if (place == MarkerPlace::Stored) return 0;
+    if (type == oidDate) return kind == oidDate ? 0 : kind;
+    return isNumber && IsNumberType(type) && (kind != oidFloat8 || IsIntegerType(type)) ? kind : 0;
 }

@@ -10,21 +10,21 @@
 // True a boolean, a date a DATE '...', a datetime a TIMESTAMP '...'; only a float takes the kind of number that the server
 // expects there, unless that is an integer. Texts and None are left to the server, like 'a' and NULL.
 //
-// So most types follow from the text and the values, and a new text runs at once. Where the type of a column or a float counts,
-// the server is asked first. What it refuses changes the types:
-//
-//   :v IS NULL, concat(:v)             no type can be found for a text or None: it is a text
-//   GROUP BY a || :v                   which is another value than in SELECT a || :v: equal names become one parameter
-//   name = 5, doc = true, small(5)     no such operator or function: numbers and bools are left to the server, as if quoted,
-//                                      unless it takes them for a date, a time, an interval or bytes. Moments become texts then
+// Most columns take a constant as it is, so a new text with texts, None, integers, bools and dates runs at once. The server is
+// asked first where the type of a column makes a difference or a number may be of several kinds, and when it refuses a constant,
+// as in name = 5.
 
-// For values of these types the text is new.
-void Begin(const ParsedSql& sql, const ParameterTypes& kinds, KnownStatement& known);
+// What is taken for granted of a new text with values of these types.
+struct TypeQuestion {
+    bool KeepsOurTime = false;  // the server's clock is ours, so moments without a zone are the same to both
+    bool IsAsked = false;       // for the type of each column
+};
+void Begin(const ParsedSql& sql, const ParameterTypes& kinds, TypeQuestion question, KnownStatement& known);
 
 // Whether the server must tell the types of some values, for texts and None are right for any.
 bool IsOpen(const KnownStatement& known);
 // It has told them. True when others must be declared than those that it has inferred.
 bool DeclareMore(const ParsedSql& sql, KnownStatement& known);
 
-// Changes what is declared after such a refusal. False when there is nothing else to try: then it is what was refused first.
+// Changes what is declared after such a refusal. False when there is nothing else to try.
 bool FindOtherTypes(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known);
