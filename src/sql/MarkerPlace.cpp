@@ -43,9 +43,12 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
         const auto& clause = *(list.Clause->Code == kwValues ? &list : &first)->Clause;
         if (clause.Is(kwValues, kwSelect) && clause.Clause->Code == kwInsert) return Stored;
         if (list.Before->Is("IN")) return EndsColumn(list.Before->Before) ? Compared : Elsewhere;
-        if (list.Code == syOpen && &before == &list && &behind == list.End && !IsName(*list.Before)) return FindPlace(list, behind);
-        if (list.Before->Is("COALESCE") && behind.Code == syComma && BeginsColumn(behind.Behind))
-            return FindPlace(*list.Before, *list.End);
+        if (list.Code == syOpen && &before == &list && &behind == list.End && !IsName(*list.Before))
+            return FindPlace(list, behind);
+        if (list.Before->Is("COALESCE") && behind.Code == syComma && BeginsColumn(behind.Behind)) {
+            const auto place = FindPlace(*list.Before, *list.End);
+            return place == Untyped ? Elsewhere : place;
+        }
     }
     if (Compares(before) && EndsColumn(before.Before) && endsThere) {
         return first.Clause->Code == kwSet && before.Is("=") ? Stored : Compared;

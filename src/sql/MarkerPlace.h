@@ -8,8 +8,8 @@ struct SqlLexem;
 //   INSERT ... VALUES (:v)    INSERT ... SELECT :v    UPDATE ... SET at = :v          it is put into one
 //   :v IS NULL                                                                        nothing tells its type
 //
-// The marker stands there alone, perhaps in brackets or as coalesce(:v, at). Anywhere else there is no column: at < :v + 1, f(:v),
-// :v::date, f(at) = :v.
+// The marker stands there alone, perhaps in brackets or as coalesce(:v, at). Anywhere else there is no column: at < :v + 1,
+// f(:v), :v::date, f(at) = :v.
 enum class MarkerPlace { Elsewhere, Compared, Stored, Untyped };
 
 MarkerPlace FindPlace(const SqlLexem& marker);

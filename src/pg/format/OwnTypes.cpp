@@ -14,9 +14,6 @@
 
 namespace {
 
-// What '5' and 'true' may be read as, but 5 and true never are.
-constexpr std::uint32_t NoNumbers[] = {oidDate, oidTime, oidTimeTZ, oidTimeStamp, oidTimeStampTZ, oidInterval, oidBytea};
-
 std::uint32_t TypeOfMoment(const Moment& moment) {
     if (!moment.HasDate) return moment.Zone ? oidTimeTZ : oidTime;
     if (!moment.HasTime) return oidDate;
@@ -48,9 +45,14 @@ std::uint32_t GetKind(const Variant& value, MarkerPlace place) {
     return std::isfinite(number) && std::fabs(number) > std::numeric_limits<float>::max() ? std::uint32_t{oidNumeric} : kind;
 }
 
+bool IsNoNumber(std::uint32_t type) {
+    constexpr std::uint32_t types[] = {oidDate, oidTime, oidTimeTZ, oidTimeStamp, oidTimeStampTZ, oidInterval, oidBytea};
+    return std::ranges::find(types, type) != std::end(types);
+}
+
 std::uint32_t GetOwnType(std::uint32_t kind, std::uint32_t type, MarkerPlace place) {
     const bool isNumber = IsNumberType(kind);
-    if ((isNumber || kind == oidBool) && std::ranges::find(NoNumbers, type) != std::end(NoNumbers)) return kind;
+    if ((isNumber || kind == oidBool) && IsNoNumber(type)) return kind;
     if (place == MarkerPlace::Elsewhere) return type == oidNumeric || type == oidFloat8 ? 0 : kind;
     if (place == MarkerPlace::Stored) return 0;
     if (type == oidDate) return kind == oidDate ? 0 : kind;

@@ -19,3 +19,4 @@ std::uint32_t GetKind(const Variant& value, MarkerPlace place);
 //
 // Nowhere is a number or a bool left to the server as a date, a time, an interval or bytes: '30' may be one, but 30 is none.
 std::uint32_t GetOwnType(std::uint32_t kind, std::uint32_t inferredType, MarkerPlace place);
+bool IsNoNumber(std::uint32_t type);

@@ -19,6 +19,11 @@ bool HaveSameValue(const ParsedSql& sql, const TParamDescs& params, int item) {
     return false;
 }
 
+// Where the error is in the text.
+std::size_t GetErrorPlace(const ParsedSql& sql, const EPgError& error) {
+    return CutToCharacters(sql.Text, std::max(error.Position, 1) - 1).size();
+}
+
 }  // namespace
 
 std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TParamDescs& params, int item) {
@@ -26,26 +31,19 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     std::string message = error.what();
     if (code == "08P01") return "Invalid parameters specified";
     const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
-    const auto place = CutToCharacters(sql.Text, std::max(error.Position, 1) - 1).size();
     // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
     if (IsAboutGroups(code) && HaveSameValue(sql, params, item))
         return message + ". For the server these are two values. Where an expression comes again, write one :name in its places";
 
     const auto untyped = FindUntyped(error);
     // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
-    const bool isMisfit = code == "42804" || code == "42725" || (code == "42883" && (!has("(") || has("unknown")));
+    const bool isMisfit = code == "42804" || code == "42725" || (code == NoSuchFunction && (!has("(") || has("unknown")));
     const bool isMisplaced = code == "42601";  // as in "CREATE TABLE :name" and "ORDER BY x :direction"
     if (sql.Bound.empty() || sql.Markers.empty() || (untyped == 0 && !isMisfit && !isMisplaced)) return message;
 
-    // What does not fit has a place in the text: most often the next marker is the cause.
-    const auto isMeant = [&](const SqlMarker& marker) {
-        return untyped > 0 ? marker.Number == untyped : marker.Number > 0 && marker.Start >= place;
-    };
-    auto marker = std::ranges::find_if(sql.Markers, isMeant);
-    if (marker == sql.Markers.end() || (isMisplaced && marker->Start != place)) {
-        if (!isMisfit) return message;
-        --marker;
-    }
+    const auto* marker =
+        FindCause(sql, error, [=](const SqlMarker& it) { return untyped > 0 ? it.Number == untyped : it.Number > 0; });
+    if (!marker || (isMisplaced && marker->Start != GetErrorPlace(sql, error))) return message;
     if (sql.Text.compare(marker->End, 2, "::") == 0 && !isMisplaced) return message;
     const bool hasName = std::ranges::find(sql.Markers, marker->Param, &SqlMarker::Param)->HasName;
     const auto name = hasName ? ':' + sql.Params[marker->Param] : "?";
@@ -71,7 +69,7 @@ bool MayBeOurFault(std::string_view code) {
 }
 
 bool IsAboutTypes(std::string_view code) {
-    constexpr std::string_view codes[] = {"42883", "42804", "42725", "42P08", "42P18", "42846", "42809"};
+    constexpr std::string_view codes[] = {NoSuchFunction, "42804", "42725", "42P08", "42P18", "42846", "42809"};
     return std::ranges::find(codes, code) != std::end(codes);
 }
 
@@ -81,4 +79,16 @@ int FindUntyped(const EPgError& error) {
     const std::string_view message = error.what();
     const auto dollar = error.ErrorCode == "42P18" || error.ErrorCode == "42P08" ? message.find('$') : message.npos;
     return dollar == message.npos ? 0 : std::atoi(message.data() + dollar + 1);
+}
+
+const SqlMarker* FindCause(const ParsedSql& sql, const EPgError& error, FunctionRef<bool(const SqlMarker&)> mayBeIt) {
+    const auto place = GetErrorPlace(sql, error);
+    const SqlMarker* found = nullptr;
+    for (const auto& marker : sql.Markers) {
+        if (!mayBeIt(marker)) continue;
+        found = &marker;
+        const bool isInFront = marker.End <= place && sql.Text.find_first_not_of(' ', marker.End) == place;
+        if (isInFront || marker.Start >= place) break;
+    }
+    return found;
 }

@@ -1,5 +1,7 @@
 #include "pg/statement/StatementRun.h"
 
+#include <time.h>
+
 #include <algorithm>
 #include <functional>
 #include <iterator>
@@ -47,24 +49,38 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
 
 // Types
 
+std::uint32_t StatementRun::GetKind(std::size_t param, int item) const {
+    return ::GetKind(GetValue(param, item), sql_.Places[param]);
+}
+
 ParameterTypes StatementRun::GetKinds(int item) const {
     ParameterTypes kinds(sql_.Bound.size());
     for (std::size_t i = 0; i < kinds.size(); ++i) {
-        const auto& value = GetValue(i, item);
-        kinds[i] = value.IsNull() && !kindsOfNone_.empty() ? kindsOfNone_[i] : GetKind(value);
+        kinds[i] = GetKind(i, item);
+        const auto column = columnKinds_.empty() ? 0 : columnKinds_[i];
+        const bool isNumber = IsIntegerType(kinds[i]) && IsNumberType(column);
+        if (isNumber || (column != 0 && GetValue(i, item).IsNull())) kinds[i] = column;
     }
     return kinds;
 }
 
+// Of the values of a batch that go into columns. Among others None and integers count as these, so that all rows run as one text.
+void StatementRun::FindColumnKinds() {
+    const int end = options_.Item + options_.Items;
+    columnKinds_.assign(sql_.Bound.size(), 0);
+    for (std::size_t i = 0; i < columnKinds_.size(); ++i) {
+        if (sql_.Places[i] != MarkerPlace::Stored) continue;
+        auto& kind = columnKinds_[i];
+        for (int item = options_.Item; (kind == 0 || IsIntegerType(kind)) && item < end; ++item) {
+            const auto other = GetKind(i, item);
+            if (kind == 0 || IsNumberType(other)) kind = other;
+        }
+    }
+}
+
 void StatementRun::SplitItems(const ParameterTypes& declaredTypes) {
     const int end = options_.Item + options_.Items;
-    if (options_.Items > 1 && sql_.CanRepeatValues()) {
-        ParameterTypes kinds(sql_.Bound.size());
-        for (std::size_t i = 0; i < kinds.size(); ++i) {
-            for (int item = options_.Item; kinds[i] == 0 && item < end; ++item) kinds[i] = GetKind(GetValue(i, item));
-        }
-        kindsOfNone_ = std::move(kinds);
-    }
+    if (options_.Items > 1) FindColumnKinds();
     const bool isRemembered = text_ == &sql_.Text && declaredTypes.empty();
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
         const auto kinds = declaredTypes.empty() ? GetKinds(item) : declaredTypes;
@@ -73,12 +89,18 @@ void StatementRun::SplitItems(const ParameterTypes& declaredTypes) {
         auto& known = known_[kinds];
         if (!known) {
             known = isRemembered ? connection_.GetKnownStatements().Find(sql_, kinds) : std::make_shared<KnownStatement>();
-            // What was found for the last tables may not suit these.
-            if (known->IsNew() || (!IsSure(*known) && (known->Changes != 0 || IsOpen(*known)))) Begin(sql_, kinds, *known);
+            if (!IsSure(*known)) Begin(kinds, *known);  // other tables and settings may have other types
             if (!declaredTypes.empty()) known->Types = declaredTypes;
         }
         ranges_.push_back({item, next, known.get()});
     }
+}
+
+// isAsked: see TypeQuestion.
+void StatementRun::Begin(const ParameterTypes& kinds, KnownStatement& known, bool isAsked) const {
+    const auto zone = protocol_.GetParameterStatus("TimeZone");
+    const bool keepsOurTime = (zone == "UTC" || zone == "Etc/UTC") && std::string_view(tzname[0]) == "UTC";
+    ::Begin(sql_, kinds, {keepsOurTime, isAsked}, known);
 }
 
 namespace {
@@ -129,8 +151,8 @@ void StatementRun::Learn(const StatementDescription& description, KnownStatement
 }
 
 // For these values the text is as good as new.
-void StatementRun::Forget() const {
-    for (const auto& [kinds, known] : known_) Begin(sql_, ParameterTypes(kinds), *known);
+void StatementRun::Forget(bool isAsked) const {
+    for (const auto& [kinds, known] : known_) Begin(kinds, *known, isAsked);
 }
 
 // Running
@@ -151,8 +173,9 @@ bool StatementRun::FindWay() {
     const auto isUnclear = [](const auto& range) { return range.Known->IsNew() && IsOpen(*range.Known); };
     const bool takesNone = !sql_.Bound.empty() && !sql_.TakesValues();
     if (!hasAsked_ && (takesNone || (mayTry_ && std::ranges::any_of(ranges_, isUnclear)))) return false;
+    const bool mayAsk = !hasAsked_ || mayTry_;
     // No savepoint protects a batch, and its texts must return the same columns.
-    if (isBatch && !isSure && !hasAsked_ && (status_ == 'T' || ranges_.size() > 1)) return false;
+    if (isBatch && !isSure && mayAsk && (status_ == 'T' || ranges_.size() > 1)) return false;
     if (result_.WantsTexts) return true;
     // When the columns have changed, formats that do not fit them are refused, which costs a round trip or an open transaction,
     // and what has changed data must be readable. Any type has a text, though that of a date or a float depends on settings.
@@ -161,7 +184,7 @@ bool StatementRun::FindWay() {
     const bool mayBeRefused = hasOneFormat ? changesData && !known.HasStyles : changesData || status_ != 'I';
     if (!known.IsNew() && (hasAsked_ || !mayBeRefused)) {
         way_.Formats = known.ResultFormats;
-    } else if (known.HasStyles && !hasAsked_) {
+    } else if (known.HasStyles && mayAsk) {
         // In most date styles a text names its time zone, and does not always tell the time.
         const auto& session = *connection_.GetSession();
         if (session.Codec.DateStyle != TDateStyle::dsISO || session.Floats.AreRounded) return false;
@@ -178,10 +201,7 @@ bool StatementRun::FindWay() {
 
 // False when the statement must go again, and then nothing has run.
 bool StatementRun::TryToRun() {
-    if (!FindWay()) {
-        Ask();
-        FindWay();
-    }
+    while (!FindWay()) Ask();
     if (!HaveSameColumns())
         throw Exception(
             "The rows of this batch would return values of several types. Write one type behind the markers, such as ?::float, "
@@ -252,33 +272,40 @@ bool StatementRun::GoesAgain(const EPgError& error) {
     }
     if (!mayTry_ || request_->RefusedValues()) return false;
     if (FindOtherTypes(sql_, error, known)) return true;
-    // What is wrong in itself goes once more with the first types, and outside of the trial. That ends the transaction, and frees
-    // its locks.
+    if (!hasAsked_ && IsAboutTypes(code)) {
+        Forget(true);
+        if (IsOpen(known)) return true;
+    }
+    GiveUp();
+    return way_.IsTrial || hasAsked_;
+}
+
+// What is wrong in itself goes once more as constants, and outside of the trial: the error is about these, and the transaction
+// ends and frees its locks.
+void StatementRun::GiveUp() {
     mayTry_ = false;
-    return way_.IsTrial || known.Changes != 0;
+    for (const auto& [kinds, known] : known_) {
+        known->Types = kinds;
+        known->Text.clear();
+    }
 }
 
 // Has the server describe the texts with the types that they take. What it refuses is refused once more when it runs.
 void StatementRun::Ask() {
     hasAsked_ = true;
     std::vector<StatementDescription> answers;
-    for (bool areFound = false; !areFound;) {
-        if (const auto refusal = TryDescribing(answers)) {
-            auto& refused = *std::next(known_.begin(), std::ssize(answers))->second;
-            if (mayTry_ && FindOtherTypes(sql_, *refusal, refused)) continue;
-            mayTry_ = false;
-            return;
-        }
-        areFound = true;
-        auto answer = answers.begin();
-        for (const auto& [kinds, known] : known_) {
-            if (answer->ParamTypes.size() != kinds.size())
-                throw Exception(
-                    "Invalid parameters specified: a statement of this kind takes none. Its values must stand in the text");
-            if (IsOpen(*known)) LearnTypes(answer->ParamTypes);
-            Learn(*answer++, *known);
-            if (mayTry_ && DeclareMore(sql_, *known)) areFound = false;
-        }
+    while (const auto refusal = TryDescribing(answers)) {
+        auto& refused = *std::next(known_.begin(), std::ssize(answers))->second;
+        if (!mayTry_ || !FindOtherTypes(sql_, *refusal, refused)) return GiveUp();
+    }
+    auto answer = answers.begin();
+    for (const auto& [kinds, known] : known_) {
+        if (answer->ParamTypes.size() != kinds.size())
+            throw Exception(
+                "Invalid parameters specified: a statement of this kind takes none. Its values must stand in the text");
+        if (IsOpen(*known)) LearnTypes(answer->ParamTypes);
+        Learn(*answer++, *known);
+        if (mayTry_ && DeclareMore(sql_, *known)) known->Session.reset();  // so the text is a new one
     }
 }
 
@@ -422,7 +449,7 @@ void StatementRun::WriteValue(ByteBuffer& out, std::size_t param, int item, std:
     const auto& desc = params_[sql_.Bound[param]];
     const auto& value = desc.GetItemValue(item);
     try {
-        WriteParam(out, value, type != 0 ? type : GetKind(value), isBinary, settings_);
+        WriteParam(out, value, type != 0 ? type : GetKind(param, item), isBinary, settings_);
     } catch (const EConvertError& error) {
         std::string message = "Parameter \"" + desc.Name + '"';
         if (desc.GetArraySize() > 1) message += " in row " + std::to_string(item + 1);

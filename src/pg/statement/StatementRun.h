@@ -51,8 +51,13 @@ private:
         KnownStatement* Known = nullptr;
     };
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
+    std::uint32_t GetKind(std::size_t param, int item) const;
     ParameterTypes GetKinds(int item) const;
+    void FindColumnKinds();
     void SplitItems(const ParameterTypes& declaredTypes);
+    void Begin(const ParameterTypes& kinds, KnownStatement& known, bool isAsked = false) const;
+    void Forget(bool isAsked = false) const;
+    void GiveUp();
     KnownStatement& GetFirst() const { return *ranges_.front().Known; }
     const std::string& GetText(const KnownStatement& known) const { return known.Text.empty() ? *text_ : known.Text; }
 
@@ -74,7 +79,6 @@ private:
     void Ask();
     std::optional<EPgError> TryDescribing(std::vector<StatementDescription>& answers);
     void Learn(const StatementDescription& description, KnownStatement& known) const;
-    void Forget() const;
     void LearnTypes(const ParameterTypes& oids) const;
     TPgSQLItemDescs AskForColumns() const;
 
@@ -90,13 +94,13 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     TPgSQLProtocol& protocol_;
-    const char status_;            // of the transaction before this run
-    const std::uint64_t changes_;  // of the session, before this run
-    const std::string* text_;      // that runs
-    bool mayTry_ = true;           // other types, when the server refuses these
-    bool hasAsked_ = false;        // the server has just described the text
-    int listRows_ = 1;             // of a batch, in one INSERT
-    ParameterTypes kindsOfNone_;   // in an INSERT those of the other rows, so that all run as one text
+    const char status_;                                                // of the transaction before this run
+    const std::uint64_t changes_;                                      // of the session, before this run
+    const std::string* text_;                                          // that runs
+    bool mayTry_ = true;                                               // other types, when the server refuses these
+    bool hasAsked_ = false;                                            // the server has just described the text
+    int listRows_ = 1;                                                 // of a batch, in one INSERT
+    ParameterTypes columnKinds_;                                       // of a batch, see FindColumnKinds
     std::map<ParameterTypes, std::shared_ptr<KnownStatement>> known_;  // of the text, by the kinds of the values
     std::vector<ItemRange> ranges_;
     Way way_;

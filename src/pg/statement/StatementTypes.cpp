@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "pg/format/Encoders.h"
 #include "pg/format/OwnTypes.h"
 #include "pg/statement/Refusal.h"
 #include "pg/values/TypeCodes.h"
@@ -64,8 +65,8 @@ void Begin(const ParsedSql& sql, const ParameterTypes& kinds, TypeQuestion quest
         const bool isConstant = HasNoZone(kind) && place == Compared && isCalculatedWith;
         if (kind == 0 || isConstant || (place == Elsewhere && kind != oidFloat8)) continue;
         open.push_back(i);
-        const bool isSafe = kind == oidBool || kind == oidBytea || IsIntegerType(kind) || (HasNoZone(kind) && question.KeepsOurTime) ||
-                            (kind == oidNumeric && place == Compared);
+        const bool isSafe = kind == oidBool || kind == oidBytea || IsIntegerType(kind) ||
+                            (HasNoZone(kind) && question.KeepsOurTime) || (kind == oidNumeric && place == Compared);
         question.IsAsked |= !isSafe;
     }
     if (question.IsAsked) {
@@ -93,5 +94,6 @@ bool FindOtherTypes(const ParsedSql& sql, const EPgError& refusal, KnownStatemen
         const auto kind = known.Kinds.at(untyped - 1);
         return std::exchange(known.Types[untyped - 1], kind != 0 ? kind : std::uint32_t{oidText}) == 0;
     }
-    return IsAboutGroups(refusal.ErrorCode) ? JoinNames(sql, known) : IsAboutTypes(refusal.ErrorCode) && ChangeFloat(sql, refusal, known);
+    return IsAboutGroups(refusal.ErrorCode) ? JoinNames(sql, known)
+                                            : IsAboutTypes(refusal.ErrorCode) && ChangeFloat(sql, refusal, known);
 }
