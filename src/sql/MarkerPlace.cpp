@@ -50,8 +50,10 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
             return place == Untyped ? Elsewhere : place;
         }
     }
-    if (Compares(before) && EndsColumn(before.Before) && endsThere) {
-        return first.Clause->Code == kwSet && before.Is("=") ? Stored : Compared;
+    const bool hasSchema = before.Code == syClose && before.Bracket->Before->Is("OPERATOR");  // OPERATOR(pg_catalog.=)
+    const auto &operation = hasSchema ? *before.Before : before, &start = hasSchema ? *before.Bracket->Before : before;
+    if (Compares(operation) && EndsColumn(start.Before) && endsThere) {
+        return first.Clause->Code == kwSet && operation.Is("=") ? Stored : Compared;
     }
     if (!beginsThere || !Compares(behind)) return Elsewhere;
     return behind.Behind->Is("NULL") ? Untyped : BeginsColumn(behind.Behind) ? Compared : Elsewhere;

@@ -131,16 +131,18 @@ std::string ParsedSql::JoinNames() const {
 }
 
 std::shared_ptr<const ParsedSql> ParsedTexts::Find(std::string_view text, SqlMarkers markers, bool hasEscapes) {
-    constexpr std::size_t maxSize = 128 << 10;  // a program that builds its texts from values never runs one twice
+    // A program that builds its texts from values never runs one twice.
+    constexpr std::size_t maxSize = 1 << 20, sizeOfMarker = 100;
     std::string key(text);
     key += {static_cast<char>(markers), static_cast<char>(hasEscapes)};
     if (const auto found = texts_.find(key); found != texts_.end()) return found->second;
     const auto sql = std::make_shared<const ParsedSql>(ParseSql(text, true, markers, hasEscapes));
-    if (key.size() > maxSize) return sql;
-    if (size_ > maxSize) {
+    const auto size = sizeof *sql + 2 * key.size() + sql->Markers.size() * sizeOfMarker;
+    if (size > maxSize) return sql;
+    if (size_ + size > maxSize) {
         texts_.clear();
         size_ = 0;
     }
-    size_ += key.size();
+    size_ += size;
     return texts_[key] = sql;
 }

@@ -44,6 +44,11 @@ bool IsTextType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBuiltI
 
 // Numbers
 
+// '30' is also an interval, but 30 is none.
+bool TakesNumbers(std::uint32_t typeOid) {
+    return TypeOf(typeOid).Kind != PgBuiltInType::Moment && typeOid != oidInterval && typeOid != oidBytea;
+}
+
 std::int64_t ToWholeNumber(const Variant& value) {
     if (value.IsWhole()) return value.ToInt64();
     if (const auto* numeric = value.Get<TPgNumeric>()) return numeric->GetAsInt64();
@@ -240,11 +245,6 @@ std::string BytesToText(std::span<const std::byte> bytes, std::uint32_t typeOid)
     return std::string(AsText(bytes));
 }
 
-std::string BoolToText(bool value, std::uint32_t typeOid) {
-    if (typeOid == oidBool || typeOid == oidJson || typeOid == oidJsonb) return value ? "true" : "false";
-    return value ? "True" : "False";
-}
-
 // Of an array whose elements have a type of the user's own.
 char FindSeparator(const TPgArray& array) {
     for (const auto& element : array.GetItems()) {
@@ -344,11 +344,13 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
         const auto text = value.ToText();
         return typeOid == oidBytea ? BytesToText(AsBytes(text), typeOid) : text;
     }
+    if ((IsNumber(value) || value.Get<TPgNumeric>()) && !TakesNumbers(typeOid))
+        RaiseCannotConvert("a number is no date, time, interval or bytes. Beside these, 5 * interval '1 day' is five days");
     if (typeOid == oidOid) return std::to_string(NarrowTo<std::uint32_t>(ToWholeNumber(value)));  // the server would wrap it
     if (IsIntegerType(typeOid)) return std::to_string(ToWholeNumber(value));
-    if (typeOid == oidBool) return BoolToText(ToBoolean(value), typeOid);
+    if (typeOid == oidBool) return ToBoolean(value) ? "true" : "false";
     if (typeOid == oidMoney) return MoneyToText(ToCents(value, settings.Money.Unit), settings.Money.Unit, settings.Money.Point);
-    if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? SpellNumber(value) : BoolToText(*flag, typeOid);
+    if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? SpellNumber(value) : *flag ? "true" : "false";
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) return SpellMoment(*moment, typeOid);
     const auto* object = value.Get<TVkSharedObject>();

@@ -33,7 +33,8 @@ std::uint32_t GetKind(const Variant& value) {
     if (const auto moment = FindMoment(value, 0)) return TypeOfMoment(*moment);
     if (value.Get<TPgNumeric>()) return oidNumeric;
     const auto* object = value.Get<TSharedObject>();
-    return object ? FindObjectType(*object) : 0;
+    const auto type = object ? FindObjectType(*object) : 0;
+    return type != 0 ? type : oidUnknown;  // such as an array, whose elements are written for the column
 }
 
 std::uint32_t GetKind(const Variant& value, MarkerPlace place) {
@@ -45,16 +46,9 @@ std::uint32_t GetKind(const Variant& value, MarkerPlace place) {
     return std::isfinite(number) && std::fabs(number) > std::numeric_limits<float>::max() ? std::uint32_t{oidNumeric} : kind;
 }
 
-bool IsNoNumber(std::uint32_t type) {
-    constexpr std::uint32_t types[] = {oidDate, oidTime, oidTimeTZ, oidTimeStamp, oidTimeStampTZ, oidInterval, oidBytea};
-    return std::ranges::find(types, type) != std::end(types);
-}
-
 std::uint32_t GetOwnType(std::uint32_t kind, std::uint32_t type, MarkerPlace place) {
-    const bool isNumber = IsNumberType(kind);
-    if ((isNumber || kind == oidBool) && IsNoNumber(type)) return kind;
+    if (kind == oidUnknown || place == MarkerPlace::Stored) return 0;
     if (place == MarkerPlace::Elsewhere) return type == oidNumeric || type == oidFloat8 ? 0 : kind;
-    if (place == MarkerPlace::Stored) return 0;
     if (type == oidDate) return kind == oidDate ? 0 : kind;
-    return isNumber && IsNumberType(type) && (kind != oidFloat8 || IsIntegerType(type)) ? kind : 0;
+    return IsNumberType(kind) && IsNumberType(type) && (kind != oidFloat8 || IsIntegerType(type)) ? kind : 0;
 }

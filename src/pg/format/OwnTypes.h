@@ -6,7 +6,7 @@
 #include "sql/MarkerPlace.h"
 
 // What decides how a statement understands a value: the server's type that is most like it. 5 is an int4, 2.5 a float8, b"a" a
-// bytea. 0 for what only the statement can tell: texts and NULL.
+// bytea. 0 for what only the statement can tell: texts and NULL. An array is unknown, for its items are written for its type.
 std::uint32_t GetKind(const Variant& value);
 // The same, where it makes no difference to a column, for fewer kinds.
 std::uint32_t GetKind(const Variant& value, MarkerPlace place);
@@ -16,7 +16,4 @@ std::uint32_t GetKind(const Variant& value, MarkerPlace place);
 //   put into a column    always. What the column cannot hold is an error
 //   compared with one    when the column can hold the value. 2.5 beside an integer is a float8, noon beside a date a timestamp
 //   elsewhere            for a float, when the server expects a float8 or a numeric
-//
-// Nowhere is a number or a bool left to the server as a date, a time, an interval or bytes: '30' may be one, but 30 is none.
 std::uint32_t GetOwnType(std::uint32_t kind, std::uint32_t inferredType, MarkerPlace place);
-bool IsNoNumber(std::uint32_t type);

@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -21,11 +20,7 @@ struct KnownStatement {
     ParameterTypes Types;       // as they are declared. 0 is left to the server
     ParameterTypes ParamTypes;  // as the server has them
     ParameterTypes WireTypes;   // the built-in types whose formats those have
-    ParameterTypes Refused;     // the first ones that were
-    int Changes = 0;            // after refusals, see StatementTypes.cpp
     std::string Text;           // that runs instead, if it is another one
-    // Markers for which no type can be found in the text, as in $1 IS NULL. They are the same for all values.
-    std::shared_ptr<std::set<std::size_t>> Untyped = std::make_shared<std::set<std::size_t>>();
 
     TPgSQLItemDescs Columns;                  // as they came
     std::vector<std::int16_t> ResultFormats;  // the best for each column, or for all: 0 text, 1 binary; empty without columns
@@ -47,14 +42,11 @@ public:
 
     // What is known of the text for values of these types. Whoever runs it notes there what the server says.
     std::shared_ptr<KnownStatement> Find(const ParsedSql& sql, const ParameterTypes& types);
+    void CountColumns(std::size_t columns);  // of what is known of a text, for they take memory
 
     ServerPlans Plans;
 
 private:
-    struct Text {
-        std::map<ParameterTypes, std::shared_ptr<KnownStatement>> Statements;
-        std::shared_ptr<std::set<std::size_t>> Untyped = std::make_shared<std::set<std::size_t>>();
-    };
-    std::unordered_map<std::string, Text> texts_;
-    std::size_t size_ = 0;  // about, with the text once for each: what is known of it grows with its markers
+    std::unordered_map<std::string, std::map<ParameterTypes, std::shared_ptr<KnownStatement>>> texts_;
+    std::size_t size_ = 0;  // about
 };

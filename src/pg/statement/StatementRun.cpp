@@ -50,7 +50,9 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
 // Types
 
 std::uint32_t StatementRun::GetKind(std::size_t param, int item) const {
-    return ::GetKind(GetValue(param, item), sql_.Places[param]);
+    const auto& value = GetValue(param, item);
+    const bool isBytes = value.IsText() && FamilyOf(params_[sql_.Bound[param]].DataType) == PgFamily::Bytes;
+    return isBytes ? std::uint32_t{oidBytea} : ::GetKind(value, sql_.Places[param]);
 }
 
 ParameterTypes StatementRun::GetKinds(int item) const {
@@ -139,6 +141,7 @@ void StatementRun::Learn(const StatementDescription& description, KnownStatement
     formats.clear();
     known.NeedsServer = known.HasStyles = false;
     known.Columns = description.Columns;
+    connection_.GetKnownStatements().CountColumns(known.Columns.size());
     const bool isWide = known.Columns.size() > MaxBinaryColumns;
     for (const auto& column : known.Columns) {
         const bool isBinary = types.GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
@@ -303,7 +306,11 @@ void StatementRun::Ask() {
         if (answer->ParamTypes.size() != kinds.size())
             throw Exception(
                 "Invalid parameters specified: a statement of this kind takes none. Its values must stand in the text");
-        if (IsOpen(*known)) LearnTypes(answer->ParamTypes);
+        ParameterTypes open;
+        for (std::size_t i = 0; i < kinds.size(); ++i) {
+            if (known->Types[i] == 0 && kinds[i] != 0) open.push_back(answer->ParamTypes[i]);
+        }
+        LearnTypes(open);
         Learn(*answer++, *known);
         if (mayTry_ && DeclareMore(sql_, *known)) known->Session.reset();  // so the text is a new one
     }
@@ -335,7 +342,9 @@ std::optional<EPgError> StatementRun::TryDescribing(std::vector<StatementDescrip
 void StatementRun::LearnTypes(const ParameterTypes& oids) const {
     const auto& types = connection_.GetTypes();
     const bool isKnown = connection_.IsMoneyFormKnown();
-    const auto isNew = [&](auto type) { return types.NeedsWireType(type) || (!isKnown && types.HasMoney(type)); };
+    const auto isNew = [&](auto type) {
+        return types.NeedsWireType(type) || types.NeedsLookUp(type) || (!isKnown && types.HasMoney(type));
+    };
     if (std::ranges::any_of(oids, isNew)) LookUpTypes(connection_, oids);
 }
 
@@ -347,7 +356,9 @@ StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes)
         auto description = request_->Describe({&text, 1}).front();
         request_->Run();
         if (protocol_.TakesOnlyTexts && sql_.Type == qtSelect) description.Columns = AskForColumns();
-        LearnTypes(description.ParamTypes);
+        auto oids = description.ParamTypes;
+        for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
+        LearnTypes(oids);
         return description;
     } catch (EPgError& error) {
         error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
@@ -426,7 +437,8 @@ void StatementRun::Bind(std::string_view portal, std::string_view statement, con
     // A text goes as it is, and what has no declared type in that of the inferred one.
     auto types = items.Known->Types;
     for (std::size_t i = 0; i < types.size(); ++i) {
-        if (types[i] == 0 && items.Known->Kinds[i] != 0 && !items.Known->WireTypes.empty()) types[i] = items.Known->WireTypes[i];
+        const bool isLeft = types[i] == oidUnknown || (types[i] == 0 && items.Known->Kinds[i] != 0);
+        if (isLeft) types[i] = items.Known->WireTypes.empty() ? 0 : items.Known->WireTypes[i];
     }
     std::vector<std::int16_t> formats;
     formats.reserve((items.End - items.Begin) * types.size());

@@ -28,26 +28,31 @@ bool JoinNames(const ParsedSql& sql, KnownStatement& known) {
 
 // A float that the server refuses is a numeric, as in round(n * :v, 2), or else what a text would be there: left(name, 2.0).
 bool ChangeFloat(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
+    constexpr std::uint32_t types[] = {0, oidFloat8, oidNumeric, oidUnknown};
     const auto mayChange = [&](const SqlMarker& marker) {
         const std::size_t i = marker.Number - 1;
         if (marker.Number == 0 || known.Kinds[i] != oidFloat8 || sql.Places[i] == Untyped) return false;
-        const bool isDescribed = !known.WireTypes.empty();
-        if (known.Types[i] == oidNumeric) return isDescribed && !IsNoNumber(known.WireTypes[i]);
-        // Where nothing takes a text, nothing takes a number.
-        return known.Types[i] != 0 || (!isDescribed && refusal.ErrorCode != NoSuchFunction);
+        // Where no type fits, a float does not, either. And once the server has told the types, it has taken this one.
+        if (known.Types[i] == 0) return refusal.ErrorCode != NoSuchFunction && known.WireTypes.empty();
+        return known.Types[i] != oidUnknown;
     };
-    const auto* marker = FindCause(sql, refusal, mayChange);
-    if (!marker) return false;
-    auto& type = known.Types[marker->Number - 1];
-    type = type == 0 ? oidFloat8 : type == oidFloat8 ? oidNumeric : std::uint32_t{0};
-    return true;
+    const auto* cause = refusal.Position > 0 ? FindCause(sql, refusal, mayChange) : nullptr;
+    bool isChanged = false;
+    for (const auto& marker : sql.Markers) {
+        // An error without a place may be about any of them.
+        if (refusal.Position > 0 ? &marker != cause : !mayChange(marker)) continue;
+        auto& type = known.Types[marker.Number - 1];
+        type = *(std::ranges::find(types, type) + 1);
+        isChanged = true;
+    }
+    return isChanged;
 }
 
 }  // namespace
 
 void Begin(const ParsedSql& sql, const ParameterTypes& kinds, TypeQuestion question, KnownStatement& known) {
     constexpr TParsedSQLType silent[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete};
-    known = {.Kinds = kinds, .Types = kinds, .Untyped = known.Untyped};
+    known = {.Kinds = kinds, .Types = kinds};
     known.HasStyles = !sql.IsShow && std::ranges::find(silent, sql.Type) == std::end(silent);
     if (!sql.TakesValues()) return void(known.Types.assign(kinds.size(), 0));
 
@@ -57,16 +62,16 @@ void Begin(const ParsedSql& sql, const ParameterTypes& kinds, TypeQuestion quest
     for (std::size_t i = 0; i < kinds.size(); ++i) {
         const auto kind = kinds[i];
         const auto place = sql.Places[i];
-        if (place == Untyped || known.Untyped->contains(i)) {
+        if (place == Untyped) {
             if (kind == 0) known.Types[i] = oidText;
             continue;
         }
         // In at >= :a AND at < :a + interval '1 day' both have the zone of the server.
         const bool isConstant = HasNoZone(kind) && place == Compared && isCalculatedWith;
-        if (kind == 0 || isConstant || (place == Elsewhere && kind != oidFloat8)) continue;
+        if (kind == 0 || isConstant || (place == Elsewhere && kind != oidFloat8 && kind != oidUnknown)) continue;
         open.push_back(i);
-        const bool isSafe = kind == oidBool || kind == oidBytea || IsIntegerType(kind) ||
-                            (HasNoZone(kind) && question.KeepsOurTime) || (kind == oidNumeric && place == Compared);
+        const bool isSafe = kind == oidBool || IsIntegerType(kind) || (HasNoZone(kind) && question.KeepsOurTime) ||
+                            (kind == oidNumeric && place == Compared);
         question.IsAsked |= !isSafe;
     }
     if (question.IsAsked) {
@@ -90,7 +95,6 @@ bool DeclareMore(const ParsedSql& sql, KnownStatement& known) {
 
 bool FindOtherTypes(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
     if (const std::size_t untyped = FindUntyped(refusal)) {
-        known.Untyped->insert(untyped - 1);
         const auto kind = known.Kinds.at(untyped - 1);
         return std::exchange(known.Types[untyped - 1], kind != 0 ? kind : std::uint32_t{oidText}) == 0;
     }

@@ -141,12 +141,6 @@ std::string Row(const std::vector<std::string>& values) {
 
 // Each question of the driver has an answer of a certain form.
 TEST_F(HostileServerTest, AnswersSomethingElse) {
-    const auto asTexts = [this] {  // the driver asks for the text of a value whose type has changed
-        Run("CREATE TEMP TABLE t AS SELECT 5 AS v");
-        for (int i = 0; i < 3; ++i) Run("SELECT v FROM t");
-        Run("ALTER TABLE t ALTER v TYPE int[] USING ARRAY[v]");
-        return Failure("SELECT v FROM t");
-    };
     const auto batch = [this] {
         Run("CREATE TEMP TABLE t (v int)");
         return ErrorOf([&] { RunMany("INSERT INTO t VALUES (:v)", std::vector<Values>(2000, {std::int64_t{1}})); });
@@ -158,14 +152,10 @@ TEST_F(HostileServerTest, AnswersSomethingElse) {
         Change How;
     };
     for (const auto& [what, run, how] : {
-             Case{"no text", asTexts, Repeat('D', 0, "SELECT $1")},
-             Case{"too many texts", asTexts, Repeat('D', 100'000, "SELECT $1")},
-             Case{"a text in no column", asTexts, Replace('D', "SELECT $1", Row({}))},
-             Case{"a text in two columns", asTexts, Replace('D', "SELECT $1", Row({"{5}", "{5}"}))},
              Case{"fewer parameters", [this] { return Failure("SELECT :a::int", {std::int64_t{1}}); },
                   Replace('t', "SELECT", std::string(2, '\0'))},
              Case{"no parameters for a batch", batch, Repeat('t', 0)},
-             Case{"two answers for a batch", batch, Repeat('D', 2, "INSERT")},
+             Case{"two answers for a batch", batch, Repeat('D', 2, "SELECT (relkind")},
              Case{"money with 16 digits", statement("SELECT 1::money"),
                   Replace('D', "SELECT '1000'::pg_catalog.money", Row({"$1,000." + std::string(16, '0')}))},
              Case{"no money", statement("SELECT 1::money"), Repeat('D', 0, "SELECT '1000'::pg_catalog.money")},

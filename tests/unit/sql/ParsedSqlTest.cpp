@@ -57,28 +57,30 @@ TEST(CommandText, JoinsEqualNamesOnRequest) {
 }
 
 TEST(CommandText, FindsMarkersBesideColumns) {
-    // c: compared with a column, s: stored in one, -: elsewhere
+    // c: compared with a column, s: stored in one, u: nothing tells the type, -: elsewhere
     const std::pair<const char*, const char*> cases[] = {
         {"SELECT 1 FROM t WHERE a = ? AND t.a <> ? AND \"a b\" >= (?) OR NOT s.t.date < ?", "cccc"},
         {"SELECT 1 FROM t WHERE ? = a AND ((?)) > t.a AND ? <= a.b GROUP BY c", "ccc"},
         {"SELECT 1 WHERE a BETWEEN ? AND ? AND a NOT BETWEEN f(1, 2) AND ? AND b AND ? AND ? BETWEEN a AND b", "ccc-c"},
         {"SELECT 1 WHERE a IN (?, ?, 5, ?) AND t.a NOT IN (?) AND f(a) IN (?) AND ? IN (a, b)", "cccc--"},
-        {"SELECT 1 WHERE a IS DISTINCT FROM ? OR a IS NOT DISTINCT FROM ? OR ? IS DISTINCT FROM a OR ? IS NULL", "cccc"},
+        {"SELECT 1 WHERE a IS DISTINCT FROM ? OR a IS NOT DISTINCT FROM ? OR ? IS DISTINCT FROM a OR ? IS NOT NULL", "cccu"},
+        {"SELECT 1 WHERE a OPERATOR(pg_catalog.=) ? AND b OPERATOR(x.+) ? AND coalesce(?, a) IS NULL AND (?) IS NULL", "c--u"},
         {"SELECT 1 WHERE a LIKE ? AND a NOT ILIKE ? AND a LIKE ? || '%'", "cc-"},
         {"SELECT a = ? AS is_same, a = ? same, CASE WHEN a < ? THEN ? ELSE ? END, CASE a WHEN ? THEN 1 END", "ccc---"},
         {"SELECT 1 WHERE a < ? + 1 AND a < ?::date AND a < ? AT TIME ZONE 'UTC' AND a = ANY(?) AND a = f(?)", "-----"},
         {"SELECT 1 WHERE a + b = ? AND f(a) = ? AND a::date = ? AND a[1] = ? AND a AT TIME ZONE z = ? AND -a = ?", "------"},
         {"SELECT 1 WHERE ? = f(a) AND ? = a + 1 AND ? = a::date AND 1 + ? = a AND ? = a[1]", "-----"},
         {"SELECT ?, f(?), coalesce(?, a) FROM f(?) ORDER BY ? LIMIT ? OFFSET ?", "-------"},
-        {"INSERT INTO t (a, b) VALUES (?, ? + 1), (f(?), (?)), (DEFAULT, ?)", "s---s"},
+        {"INSERT INTO t (a, b) VALUES (?, ? + 1), (f(?), (?)), (DEFAULT, ?)", "s--ss"},
         {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET a = :a, b = t.b + :a WHERE t.a < :a RETURNING a = :a", "ss-cc"},
-        {"INSERT INTO t SELECT ?, a FROM (VALUES (?)) v WHERE a = ?", "--c"},
+        {"INSERT INTO t SELECT ?, a, ? + 1 FROM (VALUES (?)) v WHERE a = ?", "s--c"},
         {"UPDATE t SET a = ?, b = (?), c = ? + c, d = CASE WHEN a = ? THEN ? END FROM u WHERE u.a = ?", "ss-c-c"},
+        {"UPDATE t SET a = coalesce(?, a), b = coalesce(?, ?) WHERE a < coalesce(?, t.b) AND b = coalesce(a, ?)", "s--c-"},
         {"MERGE INTO t USING u ON u.a = ? WHEN MATCHED THEN UPDATE SET a = ? WHEN NOT MATCHED THEN INSERT VALUES (?)", "css"},
     };
     for (const auto& [text, expected] : cases) {
         std::string places;
-        for (const auto place : ParseSql(text).Places) places += "-cs"[static_cast<int>(place)];
+        for (const auto place : ParseSql(text).Places) places += "-csu"[static_cast<int>(place)];
         EXPECT_EQ(places, expected) << text;
     }
 }

@@ -50,12 +50,15 @@ protected:
         rows.GetCommand().SetSQL("SELECT v::" + column.Type + " AS value, NULL::" + column.Type + " AS other, " + textOf("v") +
                                  " AS text FROM unnest(ARRAY[" + column.Values + "]) v");
         rows.Execute();
+        Run("CREATE TEMP TABLE stored (v " + column.Type + ")");
         const auto &field = rows.Fields()[0], &other = rows.Fields().FieldByName("other");
         while (rows.GetNextRecord()) {
             const auto& row = *rows.GetCurrentItem();
             const auto text = rows.GetFieldAsVariant(rows.Fields().FieldByName("text"), row).ToText();
             SCOPED_TRACE(column.Type + " " + text);
-            const auto send = [&](const Variant& value) { return Run("SELECT " + textOf(":value"), {value}); };
+            const auto send = [&](const Variant& value) {
+                return Run("INSERT INTO stored VALUES (:value) RETURNING " + textOf("v"), {value});
+            };
             const auto put = [&](const TFieldDesc& target, const Variant& value) {
                 auto record = rows.GetRecord();
                 rows.PutFieldAsVariant(target, record, value);
@@ -72,6 +75,7 @@ protected:
                 EXPECT_EQ(putBack(object), text + ";") << "as an object";
             }
         }
+        Run("DROP TABLE stored");
     }
 
 private:
