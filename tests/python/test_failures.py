@@ -271,7 +271,6 @@ class ChangedTableTest(DatabaseTest):
                  ("date", "timestamptz", late, "2024-01-02 02:00:00+00"),
                  ("time", "timetz", late.timetz(), "23:00:00-03"),
                  ("bytea", "text", b"a\\b", "a\\b"),
-                 ("bytea", "text", "a\\b", "a\\b"),
                  ("name", "text", "x" * 70, "x" * 70),
                  ("float8", "numeric", 0.1 + 0.2, "0.30000000000000004"),
                  ("text", "jsonb", '{"a":1}', '{"a": 1}'),

@@ -98,11 +98,10 @@ void StatementRun::SplitItems(const ParameterTypes& declaredTypes) {
     }
 }
 
-// isAsked: see TypeQuestion.
 void StatementRun::Begin(const ParameterTypes& kinds, KnownStatement& known, bool isAsked) const {
     const auto zone = protocol_.GetParameterStatus("TimeZone");
     const bool keepsOurTime = (zone == "UTC" || zone == "Etc/UTC") && std::string_view(tzname[0]) == "UTC";
-    ::Begin(sql_, kinds, {keepsOurTime, isAsked}, known);
+    ::Begin(sql_, kinds, keepsOurTime, isAsked, known);
 }
 
 namespace {
@@ -283,13 +282,15 @@ bool StatementRun::GoesAgain(const EPgError& error) {
     return way_.IsTrial || hasAsked_;
 }
 
-// What is wrong in itself goes once more as constants, and outside of the trial: the error is about these, and the transaction
-// ends and frees its locks.
+// What is wrong in itself goes once more with its constants, which the error is about then, and outside of the trial: that ends
+// the transaction and frees its locks.
 void StatementRun::GiveUp() {
     mayTry_ = false;
     for (const auto& [kinds, known] : known_) {
-        known->Types = kinds;
         known->Text.clear();
+        for (std::size_t i = 0; i < kinds.size(); ++i) {
+            if (sql_.Places[i] == MarkerPlace::Elsewhere) known->Types[i] = kinds[i];
+        }
     }
 }
 

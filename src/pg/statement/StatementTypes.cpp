@@ -26,31 +26,33 @@ bool JoinNames(const ParsedSql& sql, KnownStatement& known) {
     return known.Text != sql.Text;
 }
 
+// Functions that take any type say only that they miss it, and not where: to_json(:v).
+bool IsArgument(const std::string& text, const SqlMarker& marker) {
+    const auto before = text.find_last_not_of(' ', marker.Start - 1), behind = text.find_first_not_of(' ', marker.End);
+    return (text[before] == '(' || text[before] == ',') && (text[behind] == ')' || text[behind] == ',');
+}
+
 // A float that the server refuses is a numeric, as in round(n * :v, 2), or else what a text would be there: left(name, 2.0).
 bool ChangeFloat(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
-    constexpr std::uint32_t types[] = {0, oidFloat8, oidNumeric, oidUnknown};
+    const bool refusesAll =
+        refusal.ErrorCode == NoSuchFunction && std::string_view(refusal.what()).find("unknown") != std::string_view::npos;
     const auto mayChange = [&](const SqlMarker& marker) {
         const std::size_t i = marker.Number - 1;
         if (marker.Number == 0 || known.Kinds[i] != oidFloat8 || sql.Places[i] == Untyped) return false;
-        // Where no type fits, a float does not, either. And once the server has told the types, it has taken this one.
-        if (known.Types[i] == 0) return refusal.ErrorCode != NoSuchFunction && known.WireTypes.empty();
-        return known.Types[i] != oidUnknown;
+        if (refusal.Position == 0 && !IsArgument(sql.Text, marker)) return false;
+        // Once the server has told the types, it has taken the one that it found.
+        return known.Types[i] == 0 ? known.WireTypes.empty() && !refusesAll : known.Types[i] != oidUnknown;
     };
-    const auto* cause = refusal.Position > 0 ? FindCause(sql, refusal, mayChange) : nullptr;
-    bool isChanged = false;
-    for (const auto& marker : sql.Markers) {
-        // An error without a place may be about any of them.
-        if (refusal.Position > 0 ? &marker != cause : !mayChange(marker)) continue;
-        auto& type = known.Types[marker.Number - 1];
-        type = *(std::ranges::find(types, type) + 1);
-        isChanged = true;
-    }
-    return isChanged;
+    const auto* marker = FindCause(sql, refusal, mayChange);
+    if (!marker) return false;
+    auto& type = known.Types[marker->Number - 1];
+    type = type == 0 ? oidFloat8 : type == oidFloat8 ? oidNumeric : oidUnknown;
+    return true;
 }
 
 }  // namespace
 
-void Begin(const ParsedSql& sql, const ParameterTypes& kinds, TypeQuestion question, KnownStatement& known) {
+void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime, bool isAsked, KnownStatement& known) {
     constexpr TParsedSQLType silent[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete};
     known = {.Kinds = kinds, .Types = kinds};
     known.HasStyles = !sql.IsShow && std::ranges::find(silent, sql.Type) == std::end(silent);
@@ -70,11 +72,11 @@ void Begin(const ParsedSql& sql, const ParameterTypes& kinds, TypeQuestion quest
         const bool isConstant = HasNoZone(kind) && place == Compared && isCalculatedWith;
         if (kind == 0 || isConstant || (place == Elsewhere && kind != oidFloat8 && kind != oidUnknown)) continue;
         open.push_back(i);
-        const bool isSafe = kind == oidBool || IsIntegerType(kind) || (HasNoZone(kind) && question.KeepsOurTime) ||
+        const bool isSafe = kind == oidBool || IsIntegerType(kind) || (HasNoZone(kind) && keepsOurTime) ||
                             (kind == oidNumeric && place == Compared);
-        question.IsAsked |= !isSafe;
+        isAsked |= !isSafe;
     }
-    if (question.IsAsked) {
+    if (isAsked) {
         for (const auto i : open) known.Types[i] = 0;
     }
 }

@@ -14,12 +14,9 @@
 // asked first where the type of a column makes a difference or a number may be of several kinds, and when it refuses a constant,
 // as in name = 5.
 
-// What is taken for granted of a new text with values of these types.
-struct TypeQuestion {
-    bool KeepsOurTime = false;  // the server's clock is ours, so moments without a zone are the same to both
-    bool IsAsked = false;       // for the type of each column
-};
-void Begin(const ParsedSql& sql, const ParameterTypes& kinds, TypeQuestion question, KnownStatement& known);
+// What is taken for granted of a new text with values of these types. keepsOurTime: the server's clock is ours, so moments
+// without a zone are the same to both. isAsked: the server is to tell the type of each column.
+void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime, bool isAsked, KnownStatement& known);
 
 // Whether the server must tell the types of some values, for texts and None are right for any.
 bool IsOpen(const KnownStatement& known);
