@@ -12,9 +12,12 @@ bool BeginsClause(const SqlLexem& lexem) {
 int FindMeaning(const SqlLexem& lexem) {
     const auto &before = *lexem.Before, &border = *lexem.Border;
     const int clause = lexem.Clause->Code;
-    // Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
-    const bool isListed = BeginsClause(lexem) && before.Is(",", "=>", "WITH", "RECURSIVE", kwSet, "WHERE", "AND", "OR");
-    const bool isNamed = lexem.IsWord() && before.Is(syDot, kwInto);
+    // Behind INTO, a dot and the AS of a column stands a name. So is a SET without UPDATE, and what begins a clause elsewhere:
+    // f(a, insert).
+    const bool isRecursive = before.Is("RECURSIVE") && before.Before->Is(kwWith);
+    const bool isListed = BeginsClause(lexem) && (isRecursive || before.Is(",", "=>", kwWith, kwSet, kwWhere, kwAnd, kwOr));
+    const bool isAlias = before.Is(kwAs) && before.Clause->Is(kwSelect, kwDistinct, kwFrom, kwReturning);
+    const bool isNamed = lexem.IsWord() && (isAlias || before.Is(syDot, kwInto));
     if (isListed || isNamed || (lexem.Code == kwSet && clause != kwUpdate)) return lkIdent;
     if (lexem.Is("=") && clause == kwSet && border.Is(kwSet, syComma)) return AssignmentCode;
     const bool compares = lexem.Code == kwAnd ? border.Is("BETWEEN") : lexem.Is("IS", "IN", "LIKE", "ILIKE", "BETWEEN");
@@ -81,15 +84,14 @@ int SqlLexems::ReadOperator(TSQLParser& lexer) const {
 
 // Of an operator only one word is kept. What stands around the lexeme is noted in it, and what it tells of its bracket there.
 void SqlLexems::Add(int code) {
-    const auto& last = lexems_.back();
-    next_.IsNegated |= code == kwNot;
-    if (code == kwNot || (last.Is("IS") && next_.Is("DISTINCT", "FROM"))) return;
-    if (last.Is("BETWEEN") && next_.Is("SYMMETRIC", "ASYMMETRIC")) return;
-    next_.HasSeveral = code == syOpen && last.Is("ROW");
+    next_.HasSeveral = code == syOpen && lexems_.back().Is("ROW");
     if (next_.HasSeveral) lexems_.pop_back();  // the same without that word
+    const auto& last = *(next_.Before = &lexems_.back());
     next_.Code = code;
-    next_.Before = &lexems_.back();
     next_.Code = FindMeaning(next_);
+    next_.IsNegated |= next_.Is(kwNot);
+    if (next_.Is(kwNot) || (last.Code != lkIdent && last.Is("IS") && next_.Is(kwDistinct, kwFrom))) return;
+    if (last.Is("BETWEEN") && next_.Is("SYMMETRIC", "ASYMMETRIC")) return;
     auto& lexem = lexems_.emplace_back(next_);
     next_.IsNegated = false;
     lexem.Before->Behind = lexem.End = &lexem;
