@@ -335,7 +335,7 @@ void TMemData::UpdateRecord(RecBuf& record) {
     const bool keeps = KeepsChanges(&item);
     if (keeps) {
         const auto status = newStatus();
-        if (item.Status == isUnmodified) StartChange(*records, item, true);
+        if (!item.Change) StartChange(*records, item, true);
         SharedOf(*records).SetResult(item, urNone);
         item.Status = status;
     } else if (item.Change) {
@@ -373,7 +373,7 @@ void TMemData::DeleteRecord() {
         const RecBuf source(records, item.Status == isUpdated ? item.Change->Source() : item);
         const bool isShown = view.Accepts(source, isDeleted);
         held.Check(storage_);
-        if (item.Status == isUnmodified) StartChange(*records, item, true);
+        if (!item.Change) StartChange(*records, item, true);
         shared.SetResult(item, IsInSource(item) ? urNone : urApplied);
         item.Status = isDeleted;
         records->CopyRecord(source, item);
@@ -396,7 +396,10 @@ void TMemData::SetCachedUpdates(bool value) {
     if (value == cachedUpdates_) return;
     const auto& sets = Shared().Sets;
     const bool isNeeded = std::ranges::any_of(sets, [this](const auto* set) { return set != this && set->cachedUpdates_; });
-    if (!value && !isNeeded) CancelUpdates();
+    if (!value && !isNeeded) {
+        CancelUpdates();
+        CommitUpdates();
+    }
     cachedUpdates_ = value;
     SetShownStatuses({isUnmodified, isUpdated, isAppended});
 }
@@ -575,14 +578,18 @@ void TMemData::RevertRecord() {
     if (Shared().IsChange(number, item)) Revert({&item});
 }
 
-// Back to what the source has, which is more than before when some changes have been applied.
+// Back to what the source has, which is more than before when some changes have been applied. Those can still be undone there.
 void TMemData::Revert(const std::vector<Item*>& items) {
+    auto& shared = Shared();
+    std::vector<Item*> unapplied;
     for (auto* item : items) {
         const auto& source = item->Change->Source();
         item->Status = source.Status;
         if (item->Status != isDeleted) storage_->CopyRecord(source, *item);
+        for (auto* set : shared.Sets) set->view_->Changed(*item);
+        item->Change->Applied ? shared.SetResult(*item, urApplied) : unapplied.push_back(item);
     }
-    Finish(items);
+    Finish(unapplied);
     for (std::size_t i = 0; i < items.size() && OnRevertRecord; ++i) OnRevertRecord();
 }
 

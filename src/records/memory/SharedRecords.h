@@ -32,8 +32,8 @@ protected:
     ~PartialRecords() = default;
 };
 
-// The change of a record whose status is not isUnmodified, until it is final. Where the source has no such record, Before or
-// Applied has the status isDeleted.
+// The change of a record, until it is final. What was applied is still there when the record has been reverted. Where the source
+// has no such record, Before or Applied has the status isDeleted.
 struct RecordChange {
     Item* Record;
     std::uint32_t Number;     // in the order of the first changes
