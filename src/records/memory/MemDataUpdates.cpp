@@ -101,9 +101,10 @@ void MarkCopies(RecBuf& record) {
             cell.IsMade = false;
             continue;
         }
+        // What was typed there is newer than the rest, but no more certain.
         const bool wasTypedThere = original && original->Cells()[i].IsChanged && IsSame(original->Cells()[i], cell);
-        cell.IsChanged &= !wasTypedThere;
-        cell.IsUnknown = !cell.IsNull && !cell.IsChanged;
+        cell.IsUnknown = !cell.IsNull && (wasTypedThere || !cell.IsChanged);
+        cell.IsChanged &= !wasTypedThere || cell.IsUnknown;
     }
 }
 
@@ -253,7 +254,8 @@ RecBuf TMemData::GetRecord() const {
     Item& item = NeedCurrentItem();
     CompleteRecord(item);
     RecBuf record(storage_, item);
-    record.SetOriginal(item);
+    if (item.Change) record.Originals = item.Change->Originals;
+    record.Originals.emplace_back(&item, item.Life);
     for (auto& cell : record.Cells()) {
         cell.IsMade = false;
         // A null that the source has is a value like others: it goes with the record, also into a copy.
@@ -286,10 +288,12 @@ void TMemData::InsertRecord(RecBuf& record) {
     const bool isLast = !view.IndexFields.empty() || (!current && position_ >= 0);
     const std::size_t index = isLast ? shared.Known : current ? shared.IndexOf(*current) : 0;
     Item& item = *CopyOf(*records, record);
-    record.SetOriginal(item);
     item.Status = status;
     shared.Insert(index, item);
     keeps ? StartChange(*records, item, false) : DropMarks(*records, item);
+    if (record.GetOriginal()) record.Originals.clear();
+    if (keeps) item.Change->Originals = record.Originals;
+    record.Originals.emplace_back(&item, item.Life);
     TellOthers(item);
     view.Place(item, isShown, true);
     if (isShown) SetToItem(item);

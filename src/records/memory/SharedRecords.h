@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-#include "data/RecordStorage.h"
+#include "records/memory/RecBuf.h"
 
 class TMemData;
 
@@ -40,6 +40,7 @@ struct RecordChange {
     Item* Before;             // what the source has after a rollback
     Item* Applied = nullptr;  // what the source has made of Given; both are there once something was applied
     Item* Given = nullptr;
+    RecordLives Originals = {};  // those that it puts back
 
     Item& Source() const { return Applied ? *Applied : *Before; }  // what it has now
 
