@@ -177,7 +177,9 @@ void TVkVector::SetIndexedValues(std::span<const Item> items) {
     items_.clear();
     TVkSharedObject::SetIsNull(false);
     for (const auto& item : items) {
-        dimension_ = std::max(dimension_, static_cast<int>(item.Index));
+        const int index = NarrowTo<int>(item.Index);
+        dimension_ = std::max(dimension_, index);
+        CheckIndex(index);
         items_.push_back({item.Index, RoundTo(elementType_, item.Value)});
     }
     SortItems();
@@ -226,7 +228,7 @@ template <class T> std::vector<T> TVkVector::GetArray(TDataType smallest, TDataT
     std::vector<T> values(IsSparse() ? static_cast<std::size_t>(dimension_) : items_.size());
     for (const auto& item : items_) {
         if (item.Index > values.size()) values.resize(item.Index);
-        if (item.Index > 0) values[item.Index - 1] = static_cast<T>(item.Value);
+        values[item.Index - 1] = static_cast<T>(item.Value);
     }
     return values;
 }
@@ -312,13 +314,10 @@ void TVkVector::ReadText(std::string_view text) {
     items_.reserve(items.size());
     if (elementType_ == dtVectorBit) SetCount(items.size()), items_.clear();  // raises for the wrong number
     TVkSharedObject::SetIsNull(items.empty() && !IsSparse());                 // the elements of a sparse vector may all be zero
-    for (std::uint32_t i = 0; i < items.size(); ++i) {
-        std::string_view value = items[i];
-        std::uint32_t index = IsSparse() ? i : i + 1;
-        if (IsSparse() && value.find(':') != std::string_view::npos) {
-            index = static_cast<std::uint32_t>(ParseInt32(FetchToken(value, ":")));
-        }
-        items_.push_back({index, RoundTo(elementType_, ParseDouble(value))});
+    int index = 0;
+    for (auto value : items) {
+        IsSparse() ? CheckIndex(index = ParseInt32(FetchToken(value, ":"))) : void(++index);
+        items_.push_back({static_cast<std::uint32_t>(index), RoundTo(elementType_, ParseDouble(value))});
     }
     if (IsSparse()) SortItems();
 }

@@ -11,6 +11,10 @@ namespace {
 // By the program itself: what OnCalcFields puts into a field of the query needs no statement.
 bool IsPut(const TFieldDesc& field, const Item& record) { return record.Cells()[field.FieldNo - 1].IsChanged; }
 
+// Of several new values for a column that counts which the program has put there, then what it had put into the record that this
+// one is a copy of, and then what was read.
+int RankOf(const Cell& cell) { return cell.IsChanged * 2 - cell.IsUnknown; }
+
 [[noreturn]] void RaiseNotWritten(const TFieldDesc& field, const std::string& reason) {
     throw Exception("Field " + field.Name + " cannot be written: " + reason);
 }
@@ -138,15 +142,14 @@ void TSQLGenerator::ShowCopies(RecBuf& record, const Item* old) {
     }
 }
 
-// Of the fields that show the same column, the one whose value is to be written. What the program has put into one counts before
-// what the others were copied with.
+// Of the fields that show the same column, the one whose value is to be written.
 const TFieldDesc& TSQLGenerator::FindNewValue(const TFieldDesc& column, const Item& record, const Item* old) {
     const TFieldDesc* found = IsNew(column, record, old) ? &column : nullptr;
     for (const auto* copy : table_.Copies) {
         if (copy->ActualName != column.ActualName || !IsNew(*copy, record, old)) continue;
-        const bool isPut = IsPut(*copy, record), wasPut = found && IsPut(*found, record);
-        if (wasPut && !isPut) continue;
-        if (found && wasPut == isPut && !IsSame(records_.GetCell(*found, record), records_.GetCell(*copy, record))) {
+        const auto &cell = records_.GetCell(*copy, record), &other = records_.GetCell(found ? *found : *copy, record);
+        if (RankOf(cell) < RankOf(other)) continue;
+        if (RankOf(cell) == RankOf(other) && !IsSame(cell, other)) {
             RaiseNotWritten(*copy, "its column has another new value in the field " + found->Name);
         }
         found = copy;

@@ -9,11 +9,14 @@ bool BeginsClause(const SqlLexem& lexem) {
                     kwHaving, kwOrder, kwLimit, kwUnion, kwIntersect, kwExcept, kwReturning);
 }
 
-// Behind INTO and a dot stands a name. So is a SET without UPDATE, and what begins a clause elsewhere: f(a, insert).
+// Behind INTO, a dot and the AS of a column stands a name. So is a SET without UPDATE, and what begins a clause elsewhere:
+// f(a, insert).
 bool IsName(const SqlLexem& lexem) {
     const auto& before = *lexem.Before;
-    const bool isListed = BeginsClause(lexem) && before.Is(",", "=>", "WITH", "RECURSIVE", kwSet, "WHERE", "AND", "OR");
-    const bool isNamed = lexem.IsWord() && before.Is(syDot, kwInto);
+    const bool isRecursive = before.Is("RECURSIVE") && before.Before->Is(kwWith);
+    const bool isListed = BeginsClause(lexem) && (isRecursive || before.Is(",", "=>", kwWith, kwSet, kwWhere, kwAnd, kwOr));
+    const bool isAlias = before.Is(kwAs) && before.Clause->Is(kwSelect, kwDistinct, kwFrom, kwReturning);
+    const bool isNamed = lexem.IsWord() && (isAlias || before.Is(syDot, kwInto));
     return isListed || isNamed || (lexem.Code == kwSet && lexem.Clause->Code != kwUpdate);
 }
 
@@ -67,12 +70,11 @@ void SqlLexems::ReadOperator(TSQLParser& lexer) const {
 
 // What stands around the lexeme is noted in it. Of IS DISTINCT FROM only the IS is kept.
 void SqlLexems::Add(int code) {
-    const auto& last = lexems_.back();
-    next_.IsNegated |= code == kwNot;
-    if (code == kwNot || (last.Is("IS") && next_.Is("DISTINCT", "FROM"))) return;
+    const auto& last = *(next_.Before = &lexems_.back());
     next_.Code = code;
-    next_.Before = &lexems_.back();
     if (IsName(next_)) next_.Code = lkIdent;
+    next_.IsNegated |= next_.Is(kwNot);
+    if (next_.Is(kwNot) || (last.Is(kwIs) && next_.Is(kwDistinct, kwFrom))) return;
     auto& lexem = lexems_.emplace_back(next_);
     next_.IsNegated = false;
     lexem.Before->Behind = lexem.End = &lexem;

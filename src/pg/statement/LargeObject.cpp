@@ -69,6 +69,7 @@ void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, FunctionRef<void()> qu
 }
 
 void TPgSQLLargeObject::WithObject(FunctionRef<void()> operation) {
+    VK_ASSERT(oid_ != 0, "The large object does not exist", "LargeObject");
     if (!IsOpen() && connection_->GetPlace() != database_) throw Exception("The large object is in another database");
     const OnFailure close([this] { descriptor_ = -1; });  // it ends the transaction, and the server closes the object with it
     Ask(*connection_, [&] {
@@ -137,6 +138,7 @@ void TPgSQLLargeObject::UnlinkObject() {
 // The whole content
 
 void TPgSQLLargeObject::ReadBlob() {
+    if (IsUndone()) FindAgain(*connection_);
     Bytes content;
     WithObject([&] {
         SeekTo(0);
@@ -164,6 +166,7 @@ void TPgSQLLargeObject::Load() {
 void TPgSQLLargeObject::WriteBlob() {
     VK_ASSERT(Cached, "The large object is not in memory", "LargeObject");
     Load();
+    const OnFailure stay([this, isNull = isNull_] { isNull_ = isNull; });
     hasChanges_ = true;
     isNull_ &= oid_ != 0;  // a new object is made, and be it empty
     Store(*connection_);

@@ -143,16 +143,10 @@ void TPgPointsArray::ReadWire(std::string_view bytes) {
 
 void TPgTwoPoints::SetAsString(std::string_view text) { ReadPoints(text, 2); }
 
-std::string TPgLSeg::GetServerText() const {
-    auto text = ToText(0);
-    text.front() = '[';
-    text.back() = ']';
-    return text;
-}
-
-std::string TPgBox::GetServerText() const {
-    const auto text = ToText(0);
-    return text.substr(1, text.size() - 2);
+// There are two, also when a program has taken some away.
+std::string TPgTwoPoints::JoinPoints(int digits) const {
+    const auto textOf = [&](std::size_t i) { return (i < Points.size() ? Points[i] : TPgPoint()).ToText(digits); };
+    return textOf(0) + "," + textOf(1);
 }
 
 void TPgPath::ReadWire(std::string_view bytes) {

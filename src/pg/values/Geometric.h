@@ -58,7 +58,11 @@ class TPgTwoPoints : public TPgPointsArray {
 public:
     TPgTwoPoints() { Points.resize(2); }
 
+    std::string ToText(int digits) const override { return "(" + JoinPoints(digits) + ")"; }
     void SetAsString(std::string_view text) override;
+
+protected:
+    std::string JoinPoints(int digits) const;
 
 private:
     void Clear() override { Points.assign(2, {}); }
@@ -66,11 +70,11 @@ private:
 
 class TPgLSeg final : public TPgTwoPoints {
 public:
-    std::string GetServerText() const override;  // [(0,0),(1,1)]
+    std::string GetServerText() const override { return "[" + JoinPoints(0) + "]"; }  // [(0,0),(1,1)]
 };
 class TPgBox final : public TPgTwoPoints {  // two corners; the server has the upper right one first
 public:
-    std::string GetServerText() const override;  // (1,1),(0,0)
+    std::string GetServerText() const override { return JoinPoints(0); }  // (1,1),(0,0)
 };
 
 class TPgPolygon final : public TPgPointsArray {};

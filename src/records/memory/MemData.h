@@ -125,7 +125,7 @@ public:
     void DeleteRecord();                // the next one is then current, or the last
 
     // Cached updates: changes are made here alone, and can be undone until they are committed.
-    void SetCachedUpdates(bool value);  // off: cancels waiting changes
+    void SetCachedUpdates(bool value);  // off: cancels waiting changes, and makes applied ones final
     bool GetCachedUpdates() const { return cachedUpdates_; }
     void SetShownStatuses(EnumSet<TItemStatus> statuses);  // all but isDeleted, unless set otherwise
 
@@ -141,8 +141,8 @@ public:
     void ApplyUpdates(TUpdateRecKinds kinds = {TUpdateRecKind::ukUpdate, TUpdateRecKind::ukInsert, TUpdateRecKind::ukDelete});
     void CommitUpdates();   // makes applied changes final; applies waiting ones first
     void RestoreUpdates();  // after a rollback: what was applied waits again
-    void CancelUpdates();
-    void RevertRecord();  // cancels the changes of the current record
+    void CancelUpdates();   // those that wait
+    void RevertRecord();    // the same for the current record
 
     // Shows the open records of another set, in an order and through a filter of its own. All else belongs to the records: their
     // values, the changes that wait, the records that are still to come. A set without OnChangeRecord and cached updates of its

@@ -101,9 +101,10 @@ void MarkCopies(RecBuf& record) {
             cell.IsMade = false;
             continue;
         }
+        // What was typed there is newer than the rest, but no more certain.
         const bool wasTypedThere = original && original->Cells()[i].IsChanged && IsSame(original->Cells()[i], cell);
-        cell.IsChanged &= !wasTypedThere;
-        cell.IsUnknown = !cell.IsNull && !cell.IsChanged;
+        cell.IsUnknown = !cell.IsNull && (wasTypedThere || !cell.IsChanged);
+        cell.IsChanged &= !wasTypedThere || cell.IsUnknown;
     }
 }
 
@@ -253,7 +254,8 @@ RecBuf TMemData::GetRecord() const {
     Item& item = NeedCurrentItem();
     CompleteRecord(item);
     RecBuf record(storage_, item);
-    record.SetOriginal(item);
+    if (item.Change) record.Originals = item.Change->Originals;
+    record.Originals.emplace_back(&item, item.Life);
     for (auto& cell : record.Cells()) {
         cell.IsMade = false;
         // A null that the source has is a value like others: it goes with the record, also into a copy.
@@ -286,10 +288,12 @@ void TMemData::InsertRecord(RecBuf& record) {
     const bool isLast = !view.IndexFields.empty() || (!current && position_ >= 0);
     const std::size_t index = isLast ? shared.Known : current ? shared.IndexOf(*current) : 0;
     Item& item = *CopyOf(*records, record);
-    record.SetOriginal(item);
     item.Status = status;
     shared.Insert(index, item);
     keeps ? StartChange(*records, item, false) : DropMarks(*records, item);
+    if (record.GetOriginal()) record.Originals.clear();
+    if (keeps) item.Change->Originals = record.Originals;
+    record.Originals.emplace_back(&item, item.Life);
     TellOthers(item);
     view.Place(item, isShown, true);
     if (isShown) SetToItem(item);
@@ -335,7 +339,7 @@ void TMemData::UpdateRecord(RecBuf& record) {
     const bool keeps = KeepsChanges(&item);
     if (keeps) {
         const auto status = newStatus();
-        if (item.Status == isUnmodified) StartChange(*records, item, true);
+        if (!item.Change) StartChange(*records, item, true);
         SharedOf(*records).SetResult(item, urNone);
         item.Status = status;
     } else if (item.Change) {
@@ -373,7 +377,7 @@ void TMemData::DeleteRecord() {
         const RecBuf source(records, item.Status == isUpdated ? item.Change->Source() : item);
         const bool isShown = view.Accepts(source, isDeleted);
         held.Check(storage_);
-        if (item.Status == isUnmodified) StartChange(*records, item, true);
+        if (!item.Change) StartChange(*records, item, true);
         shared.SetResult(item, IsInSource(item) ? urNone : urApplied);
         item.Status = isDeleted;
         records->CopyRecord(source, item);
@@ -396,7 +400,10 @@ void TMemData::SetCachedUpdates(bool value) {
     if (value == cachedUpdates_) return;
     const auto& sets = Shared().Sets;
     const bool isNeeded = std::ranges::any_of(sets, [this](const auto* set) { return set != this && set->cachedUpdates_; });
-    if (!value && !isNeeded) CancelUpdates();
+    if (!value && !isNeeded) {
+        CancelUpdates();
+        CommitUpdates();
+    }
     cachedUpdates_ = value;
     SetShownStatuses({isUnmodified, isUpdated, isAppended});
 }
@@ -575,14 +582,18 @@ void TMemData::RevertRecord() {
     if (Shared().IsChange(number, item)) Revert({&item});
 }
 
-// Back to what the source has, which is more than before when some changes have been applied.
+// Back to what the source has, which is more than before when some changes have been applied. Those can still be undone there.
 void TMemData::Revert(const std::vector<Item*>& items) {
+    auto& shared = Shared();
+    std::vector<Item*> unapplied;
     for (auto* item : items) {
         const auto& source = item->Change->Source();
         item->Status = source.Status;
         if (item->Status != isDeleted) storage_->CopyRecord(source, *item);
+        for (auto* set : shared.Sets) set->view_->Changed(*item);
+        item->Change->Applied ? shared.SetResult(*item, urApplied) : unapplied.push_back(item);
     }
-    Finish(items);
+    Finish(unapplied);
     for (std::size_t i = 0; i < items.size() && OnRevertRecord; ++i) OnRevertRecord();
 }
 

@@ -4,8 +4,11 @@
 #include <cstdint>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "data/RecordStorage.h"
+
+using RecordLives = std::vector<std::pair<const Item*, std::uint16_t>>;  // stored records, which may be gone by now
 
 // A record of its own, to be filled or changed and then stored. It keeps the records it was made for alive.
 class RecBuf {
@@ -16,19 +19,23 @@ public:
     RecBuf& operator=(RecBuf&& other) noexcept {
         std::swap(records_, other.records_);
         std::swap(memory_, other.memory_);
-        std::swap(original_, other.original_);
-        std::swap(life_, other.life_);
+        std::swap(Originals, other.Originals);
         return *this;
     }
     ~RecBuf();
 
     operator const Item&() const { return *GetItem(); }
 
-    // The stored record that this one was taken from, or has become. As long as it is there, this one can only be a copy of it.
-    // Once it has been deleted, whoever stores this one puts it back.
-    void SetOriginal(const Item& item) { original_ = &item, life_ = item.Life; }
-    const Item* GetOriginal() const { return PutsBack() ? nullptr : original_; }
-    bool PutsBack() const { return original_ && (original_->Life != life_ || original_->Status == TItemStatus::isDeleted); }
+    // The stored record that this one was taken from, or has become, and those that it has put back: they may come again. As long
+    // as one of them is there, this one can only be a copy of it. Else whoever stores this one puts it back.
+    RecordLives Originals;
+    const Item* GetOriginal() const {
+        for (const auto& [item, life] : Originals) {
+            if (item->Life == life && item->Status != TItemStatus::isDeleted) return item;
+        }
+        return nullptr;
+    }
+    bool PutsBack() const { return !Originals.empty() && !GetOriginal(); }
 
     std::span<Cell> Cells() { return records_->CellsOf(*GetItem()); }
     RecordStorage& Records() const { return *records_; }
@@ -44,6 +51,4 @@ private:
 
     std::shared_ptr<RecordStorage> records_;
     std::unique_ptr<std::byte[]> memory_;
-    const Item* original_ = nullptr;
-    std::uint16_t life_ = 0;  // of the original
 };

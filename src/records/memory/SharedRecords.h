@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-#include "data/RecordStorage.h"
+#include "records/memory/RecBuf.h"
 
 class TMemData;
 
@@ -32,14 +32,15 @@ protected:
     ~PartialRecords() = default;
 };
 
-// The change of a record whose status is not isUnmodified, until it is final. Where the source has no such record, Before or
-// Applied has the status isDeleted.
+// The change of a record, until it is final. What was applied is still there when the record has been reverted. Where the source
+// has no such record, Before or Applied has the status isDeleted.
 struct RecordChange {
     Item* Record;
     std::uint32_t Number;     // in the order of the first changes
     Item* Before;             // what the source has after a rollback
     Item* Applied = nullptr;  // what the source has made of Given; both are there once something was applied
     Item* Given = nullptr;
+    RecordLives Originals = {};  // those that it puts back
 
     Item& Source() const { return Applied ? *Applied : *Before; }  // what it has now
 

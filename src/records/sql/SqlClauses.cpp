@@ -26,8 +26,7 @@ public:
         for (; !lexem->Is(lkEnd, sySemicolon, syClose); lexem = lexem->End->Behind) {
             const bool needsBy = lexem->Is(kwGroup, kwOrder);  // unlike WITHIN GROUP (...)
             const bool isClause = lexem->Code == kwFrom || parser.IsClauseLexem(lexem->Code);
-            const bool isName =
-                lexem->Before->Code == kwAs || lexem->Before->Is(marker) || (needsBy && lexem->Behind->Code != kwBy);
+            const bool isName = lexem->Before->Is(marker) || (needsBy && lexem->Behind->Code != kwBy);
             if (clauses_.empty() || (isClause && !isName)) {
                 clauses_.push_back({lexem->Code, lexem->Start, (needsBy ? lexem->Behind : lexem)->TextEnd()});
             }

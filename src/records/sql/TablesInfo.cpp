@@ -87,9 +87,9 @@ TVkTablesInfo ParseTablesInfo(std::string_view sql, const TSQLInfo& info) {
 }
 
 TVkColumnsInfo ParseColumnsInfo(std::string_view sql, const TSQLInfo& info) {
-    const std::string list = GetSelectClause(sql, info.Lexer());
+    const std::string list = "SELECT " + GetSelectClause(sql, info.Lexer());
     const SqlLexems lexems(list, false, info.Lexer());
-    const auto* next = &*lexems.begin();
+    const auto* next = lexems.begin()->Behind;
     if (next->Is(kwAll, kwDistinct)) next = next->Behind;
     if (next->Code == kwOn) next = next->Behind->End->Behind;
     TVkColumnsInfo columns;
@@ -123,7 +123,7 @@ TQuerySources::TQuerySources(std::string_view query, const TSQLInfo& info) {
         const SqlLexems lexems(query, false, dialect);
         for (const auto& lexem : lexems) {
             HasSetOperators |= lexem.Bracket->Code == lkEnd && lexem.Is(kwUnion, kwExcept, kwIntersect);
-            HasGroupingSets |= lexem.Is("GROUPING", "ROLLUP", "CUBE");
+            HasGroupingSets |= lexem.Clause->Is(kwGroup) && lexem.Is("GROUPING", "ROLLUP", "CUBE");
         }
         const auto& first = *lexems.begin();
         isSelect = first.Is(kwSelect, kwWith);

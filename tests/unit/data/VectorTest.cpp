@@ -142,6 +142,9 @@ TEST(Vector, Grows) {
     }
     EXPECT_EQ(dense.GetServerText(), "[0,1,1.5]");
     EXPECT_EQ(sparse.GetServerText(), "{2:1,3:1.5}/3");
+    for (const std::uint32_t index : {0U, 4'000'000'000U}) {
+        EXPECT_THROW(sparse.SetIndexedValues(std::vector<TVkVector::Item>{{index, 1}}), Exception) << index;
+    }
 }
 
 TEST(Vector, Errors) {
@@ -153,7 +156,8 @@ TEST(Vector, Errors) {
          {Case{dtVectorFloat32, "[1,2"}, Case{dtVectorFloat32, "1,2]"}, Case{dtVectorFloat32, "[1,,2]"},
           Case{dtVectorFloat32, "[a]"}, Case{dtVectorInt8, "[128]"}, Case{dtVectorInt8, "[0.5]"}, Case{dtVectorUInt8, "[-1]"},
           Case{dtVectorBit, "[2]"}, Case{dtSparseVectorFloat32, "{1:1}"}, Case{dtSparseVectorFloat32, "{1:1}/x"},
-          Case{dtSparseVectorFloat32, "{1:1}/-1"}}) {
+          Case{dtSparseVectorFloat32, "{1:1}/-1"}, Case{dtSparseVectorFloat32, "{-2:1}/5"},
+          Case{dtSparseVectorFloat32, "{0:1}/5"}, Case{dtSparseVectorFloat32, "{6:1}/5"}, Case{dtSparseVectorFloat32, "{1}/5"}}) {
         EXPECT_THROW(TVkVector(type).SetAsString(text), Exception) << text;
     }
 }

@@ -181,6 +181,24 @@ protected:
     TPgSQLTransaction& transaction = connection.GetInternalTransaction();
 };
 
+// It is null, and asking for its content costs no transaction.
+TEST_F(StoredObjectTest, ThereMayBeNoObject) {
+    const auto object = New<TPgSQLLargeObject>(connection);
+    connection.AutoCommit = true;
+    EXPECT_THROW(object->WriteBlob(), Exception);  // without a transaction
+    connection.AutoCommit = false;
+    Insert(object);
+    EXPECT_EQ(Run("SELECT content FROM files"), "-;");
+    EXPECT_THROW(object->ReadBlob(), Exception);
+    EXPECT_EQ(Run("SELECT 1"), "1;");
+
+    object->CreateObject();
+    transaction.Rollback();
+    transaction.StartTransaction();
+    EXPECT_THROW(object->ReadBlob(), Exception);
+    EXPECT_EQ(Run("SELECT 1"), "1;");
+}
+
 TEST_F(StoredObjectTest, AnUndoneStatementIsRepeated) {
     const auto object = NewObject("new");
     for (int i = 0; i < 2; ++i) {

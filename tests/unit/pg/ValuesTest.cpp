@@ -131,6 +131,18 @@ TEST(ValueObjects, AreNullUntilAMemberIsGiven) {
     }
 }
 
+TEST(Geometries, HaveTheirTwoPoints) {
+    TPgLSeg segment;
+    TPgBox box;
+    for (const std::size_t count : {0, 1, 3}) {
+        segment.Points.resize(count);
+        box.Points.resize(count);
+        EXPECT_EQ(segment.GetServerText(), "[(0,0),(0,0)]") << count;
+        EXPECT_EQ(box.GetServerText(), "(0,0),(0,0)") << count;
+        EXPECT_EQ(box.GetAsString(), "((0,0),(0,0))") << count;
+    }
+}
+
 TEST(TimeStamps, TextsOfPeople) {
     SetUtcOffsetSeconds(3600);
     const auto read = [](std::string_view text) {

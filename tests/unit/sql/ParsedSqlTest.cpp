@@ -132,6 +132,8 @@ TEST(CommandText, TellsTheKindOfStatement) {
         {"SELECT extract(year FROM now())", qtSelectProc},
         {"SELECT 1 IS DISTINCT FROM 2", qtSelectProc},
         {"SELECT a, set FROM t", qtSelect},
+        {"SELECT a AS into, u.not AS is FROM t", qtSelect},
+        {"CREATE TABLE t AS SELECT a AS with FROM u", qtUnknown},
         {"SELECT a INTO b FROM t", qtSelectInto},
         {"(SELECT 1) UNION (SELECT 2)", qtSelect},
         {"CREATE VIEW v AS SELECT 1 UNION SELECT 2", qtUnknown},

@@ -97,6 +97,7 @@ struct Model {
         Values Now;
         TItemStatus Status = isUnmodified;
         bool IsWaiting = false;  // to be applied
+        bool IsApplied = false;  // but not committed
         bool IsGone = false;
         int Arrival = 0;
     };
@@ -167,11 +168,13 @@ struct Model {
     }
     void Write(Row& row) {
         row.IsWaiting = false;
+        row.IsApplied = true;
         row.Status == isDeleted ? void(Source.erase(row.Now.Id)) : void(Source[row.Now.Id] = row.Now);
     }
     void Commit() {
         Committed = Source;
         for (const auto& row : Rows) {
+            row->IsApplied = false;
             if (!row->IsWaiting) row->IsGone = std::exchange(row->Status, isUnmodified) == isDeleted;
         }
         Arrange();
@@ -181,17 +184,18 @@ struct Model {
         for (const auto& row : Rows) {
             const auto source = Source.find(row->Now.Id);
             const bool isInSource = source != Source.end();
-            row->IsWaiting = row->Status != isUnmodified;
+            row->IsWaiting = std::exchange(row->IsApplied, false) || row->Status != isUnmodified;
             row->IsGone = row->Status == isDeleted && !isInSource;
             if (row->Status == isDeleted && isInSource) row->Now = source->second;
             if (row->IsWaiting && row->Status != isDeleted) row->Status = isInSource ? isUpdated : isAppended;
         }
         Arrange();
     }
-    void Cancel(Row& row) {
-        row.IsGone = !Source.contains(row.Now.Id);
-        if (!row.IsGone) row.Now = Source[row.Now.Id];
-        row.Status = isUnmodified;
+    void Cancel(Row& row) {  // what was applied stays so
+        const bool isInSource = Source.contains(row.Now.Id);
+        if (isInSource) row.Now = Source[row.Now.Id];
+        row.IsGone = !isInSource && !row.IsApplied;
+        row.Status = isInSource ? isUnmodified : isDeleted;
         row.IsWaiting = false;
     }
     void Sort(bool value) {
@@ -309,7 +313,7 @@ void RunAgainstModel(unsigned seed) {
             data.RestoreUpdates();
             model.Rollback();
         } else if (action == 16) {
-            commit();
+            if (oneIn(2)) commit();
             const bool isOne = oneIn(2);
             isOne ? data.RevertRecord() : data.CancelUpdates();
             for (const auto& row : model.Rows) {
@@ -319,6 +323,7 @@ void RunAgainstModel(unsigned seed) {
             if (!isOne && oneIn(4)) {
                 data.SetCachedUpdates(model.IsCached = !model.IsCached);
                 model.ShowsDeleted = false;
+                if (!model.IsCached) model.Commit();
             }
         } else if (const auto shown = model.Shown(); !shown.empty()) {
             const auto number = random() % shown.size();

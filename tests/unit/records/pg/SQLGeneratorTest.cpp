@@ -685,6 +685,39 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
     }
 }
 
+// The copy has what was typed into its original, in whichever field. And a record that comes again when the changes are cancelled
+// is there, whoever had put it back.
+TEST_F(SQLGeneratorTest, CopiesOfWaitingChangesAreStored) {
+    for (const std::string field : {"what", "shown"}) {
+        for (const bool isReadAgain : {false, true}) {
+            SCOPED_TRACE(field + (isReadAgain ? ", read again" : ""));
+            Run("DROP TABLE IF EXISTS orders; CREATE TEMP TABLE orders (id serial PRIMARY KEY, what text)");
+            Run("INSERT INTO orders (what) VALUES ('paper')");
+            TPgSQLRecordSet records(connection);
+            TCustomPgSQLGenerator generator(records);
+            records.OnApplyRecord = [&](const TRecordUpdate& update) { return Write(records, generator, update); };
+            records.GetCommand().SetSQL("SELECT id, what, what AS shown FROM orders");
+            records.Open();
+            records.SetCachedUpdates(true);
+            records.SetRecordNo(1);
+            auto record = records.GetRecord();
+            records.DeleteRecord();
+            records.AppendRecord(record);
+            if (isReadAgain) record = records.GetRecord();
+            records.CancelUpdates();
+            records.AppendRecord(record);
+            records.SetRecordNo(1);
+            Change(records, field, "ink");
+            record = records.GetRecord();
+            records.AppendRecord(record);
+            Put(records, record, field == "what" ? "shown" : "what", "pen");
+            records.AppendRecord(record);
+            records.CommitUpdates();
+            EXPECT_EQ(Run("SELECT * FROM orders ORDER BY id"), "1,ink;2,paper;3,ink;4,pen;");
+        }
+    }
+}
+
 // What a program cannot read is no reason to refuse a change that the server has stored.
 TEST_F(SQLGeneratorTest, TakesBackWhatCannotBeShown) {
     for (const bool isCached : {false, true}) {

@@ -57,6 +57,7 @@ TEST(TablesInfoTest, FindsTheColumnsOfAQuery) {
     const std::pair<const char*, const char*> cases[] = {
         {"SELECT a, T.B AS c, s.t.\"D\" d, *, t.*, count(*), f(a, b) x, 1, 'a,b' FROM t", ".a;t.b;s.t.D;.*;t.*;.;.;.;.;"},
         {"SELECT DISTINCT ON (a, b) a, (SELECT c, d FROM u) FROM t", ".a;.;"},
+        {"SELECT DISTINCT a AS not, t.or AS is, b AS case FROM t", ".a;t.or;.b;"},
         {"SELECT ALL a || b, c, (t.d).*, ARRAY[a, b], set FROM t", ".a;.c;.*;.array;.set;"},
     };
     for (const auto& [sql, expected] : cases) EXPECT_EQ(Columns(sql), expected) << sql;
