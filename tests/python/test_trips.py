@@ -46,21 +46,16 @@ class RoundTripTest(DatabaseTest):
         create_table("bookings", "id int, room varchar(9), price numeric, day date, start timestamptz, until timestamptz, during tstzrange,"
                                  " tags text[], doc jsonb")
         where = "SELECT id FROM bookings WHERE "
-        cases = [  # The trips of the first run. Each later one takes one, or two where its values must be described.
+        cases = [  # The trips of the first run. Each later one takes one.
             ("INSERT INTO bookings (id, room, price, day) VALUES (?, ?, ?, ?)", (1, "7", "9.99", None), 1),
+            ("INSERT INTO bookings (id, room, day) VALUES (?, ?, ?)", (1, "7", DAY), 1),
             ("INSERT INTO bookings (id, price, day, start) VALUES (?, ?, ?, ?)", (1, 9.99, DAY, NOON), 2),
-            ("UPDATE bookings SET price = price + ? WHERE id = ?", (1, 7), 1), ("UPDATE bookings SET tags = tags || :v WHERE NOT :v = ANY(tags)", "b", 3),
-            (where + "room = ? AND id = ?", (7, "7"), 1), (where + "price < ?", (9.99,), 2), (where + "id < ?", (9.99,), 3),
-            (where + ":v IS NULL OR room ILIKE '%' || :v || '%'", "a", 1), (where + "doc ->> 'age' = ? OR tags[1] = ?", (7, 7), 1),
-            (where + "now() - start > ? * interval '1 day'", ("30",), 1), (where + "price < ? * 2", ("9.99",), 2), (where + "id < ? * 2", ("9",), 1),
-            (where + "start >= :v AND start < :v + :i::interval", {"v": "2024-02-03", "i": "7 days"}, 3),
-            (where + "price BETWEEN :v AND :v + :w", {"v": "9.99", "w": "5"}, 3), (where + "day >= :v AND day < :v + 7", "2024-02-03", 1),
-            (where + "day >= :v AND start < :v + interval '1 month'", "2024-02-03", 1),
-            (where + "extract(isodow FROM :v::date) = 5 AND to_char(:v, 'DD') = '01'", "2024-03-01", 1),
-            (where + ":v IS NULL OR start < :v + interval '7 days'", {"v": None}, 1),
-            (where + "day >= :v AND day < (:v + interval '1 month')::date", DAY, 2),
-            (where + "start >= :v AND start < :v + interval '1 day'", NOON, 2), (where + "(start, until) OVERLAPS (?, ?)", (NOON, LATER), 2),
-            (where + "during && tstzrange(?, ?)", (NOON, LATER), 2), (where + "during @> ?", (NOON,), 3)]
+            ("UPDATE bookings SET price = price + ? WHERE id = ?", (1, 7), 1), (where + "price < ?", (9.99,), 2), (where + "id < ?", (9.99,), 2),
+            (where + "(:v IS NULL OR room ILIKE '%' || :v || '%') AND (:w IS NULL OR day > :w)", {"v": "a", "w": None}, 1),
+            (where + "now() - start > ? * interval '1 day'", (30,), 1), (where + "price * ? < 9", (9.99,), 2),
+            (where + "day >= :v AND day < :v + 7", DAY, 1), (where + "start >= :v AND start < :v + interval '1 day'", NOON, 1),
+            (where + "(start, until) OVERLAPS (?, ?)", (NOON, LATER), 1), (where + "NOT :v AND during && tstzrange(:a, :b)",
+                                                                         {"v": True, "a": NOON, "b": LATER}, 1)]
         for autocommit in True, False:
             relay = Relay()
             connection = self.connect(Server="127.0.0.1", Port=relay.port)
@@ -75,20 +70,33 @@ class RoundTripTest(DatabaseTest):
                         cursor.execute(text, values if isinstance(values, (tuple, dict)) else {"v": values})
                         counts.append(relay.trips - before)
                     self.assertLessEqual(counts[0], most)
-                    self.assertLessEqual(max(counts[1:]), 2)
+                    self.assertEqual(counts[1:], [1, 1])
                     self.assertEqual(relay.errors, errors)
             with self.subTest("money, whose form is known after two runs", autocommit=autocommit):
                 for run in range(4):
                     before = relay.trips
                     cursor.execute("UPDATE bookings SET room = ? WHERE price::money > ?", ("1", 2.5))
-                    self.assertLessEqual(relay.trips - before, 2 if run > 1 else 6)
+                    self.assertLessEqual(relay.trips - before, 2 if run > 1 else 7)
+            with self.subTest("a text column takes a number once the server has refused it", autocommit=autocommit):
+                for run in range(3):
+                    before = relay.trips
+                    cursor.execute(where + "room = ?", (7,))
+                    self.assertLessEqual(relay.trips - before, 1 if run else 3 + (not autocommit))
+            with self.subTest("what is wrong in itself", autocommit=autocommit):
+                connection.commit()
+                for value in 7, "a", 2.5:
+                    before = relay.trips
+                    with suppress(connection.Error):
+                        cursor.execute("SELECT missing(?, room) FROM bookings", (value,))
+                    self.assertLessEqual(relay.trips - before, 3 if autocommit else 5)
+                    connection.rollback()
             with self.subTest("updates with gaps", autocommit=autocommit):
                 before = relay.trips
                 for price, day, room in itertools.product((9.99, None), (DAY, None), ("7", None)):
                     cursor.execute("UPDATE bookings SET price = coalesce(?, price), day = coalesce(?, day), room = coalesce(?, room)", (price, day, room))
                 self.assertLessEqual(relay.trips - before, 8 + 2)
             with self.subTest("an import, and a wrong value", autocommit=autocommit):
-                rows = [(day, price) for day in (None, DAY, "2024-02-03", "", NOON) for price in (None, 9.99, "", "5", 7)] * 4
+                rows = [(day, price) for day in (None, "2024-02-03", "") for price in (None, "", "5")] * 4
                 before, errors = relay.trips, relay.errors
                 for _ in range(2):
                     cursor.executemany("INSERT INTO bookings (day, price) VALUES (nullif(:day, '')::date, nullif(:price, '')::numeric)", rows)

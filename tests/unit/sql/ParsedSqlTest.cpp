@@ -96,7 +96,7 @@ TEST(CommandText, IsReadOnceWhileItIsKnown) {
     const auto first = texts.Find("SELECT :a", SqlMarkers::All, false);
     EXPECT_EQ(texts.Find("SELECT :a", SqlMarkers::All, false), first);
     EXPECT_EQ(texts.Find("SELECT :a", SqlMarkers::None, false)->Text, "SELECT :a");
-    for (int i = 0; i < 200; ++i) texts.Find("SELECT " + std::string(1000, '1') + std::to_string(i), SqlMarkers::All, false);
+    for (int i = 0; i < 200; ++i) texts.Find("SELECT " + std::string(10000, '1') + std::to_string(i), SqlMarkers::All, false);
     EXPECT_EQ(first.use_count(), 1);
     EXPECT_EQ(texts.Find("SELECT :a", SqlMarkers::All, false)->Text, "SELECT $1");
 }
