@@ -316,9 +316,9 @@ It shows the program's statements with `$1` for values, the `BEGIN`, `COMMIT` an
 around them, and sometimes a name that begins with `PRSTMT` or `ST`. A long `executemany()` may
 show lists of rows, and in a transaction a savepoint named `savepoint_bu`. A statement that is
 new to its session may bring a short question to the catalog and, in a transaction, a savepoint
-named `a trial of the driver` and a question about `extra_float_digits`. An error about types may
-stand there, too, before the driver names those of the values and the statement works. When a
-session goes back to its pool, there is a `DISCARD ALL`.)";
+named `a trial of the driver`. An error about types may stand there, too, before the driver names
+those of the values and the statement works. When a session goes back to its pool, there is a
+`DISCARD ALL`.)";
 
 }  // namespace
 

@@ -367,7 +367,7 @@ TGeneratedSql TSQLGenerator::GenerateRefreshQuickSQL(const Item& record) {
     if (others.empty()) return sql;
 
     // Should there be several such rows by now, it is the one that is as it was.
-    std::string isRow = "(SELECT count(*) FROM found) = 1";
+    std::string isRow = "NOT EXISTS (SELECT * FROM found OFFSET 1)";
     const auto isKnown = [&](const auto* field) { return IsCompared(*field) && !records_.GetCell(*field, record).IsUnknown; };
     if (std::ranges::all_of(others, isKnown)) {
         const auto getName = [this](const TFieldDesc& field) { return info_.QuoteIfNeeded(field.Name); };

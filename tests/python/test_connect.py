@@ -390,15 +390,6 @@ class ConnectionTest(DatabaseTest):
         with self.assertRaises(postgresql.InterfaceError):
             cursor.execute("SELECT 1")
 
-    def test_floats_are_exact_as_soon_as_the_setting_has_changed(self):
-        self.addCleanup(psql, "ALTER ROLE login_scram RESET extra_float_digits")
-        for number, digits in enumerate((1, 0, -1)):
-            self.cursor.execute("ALTER ROLE login_scram SET extra_float_digits = %d" % digits)
-            cursor = self.connect(UserId="login_scram", Password=LOGIN_PASSWORD).cursor()
-            with self.subTest(digits):
-                cursor.execute("SELECT 0.1::float8 + 0.2::float8 AS new_%d" % number)
-                self.assertEqual(cursor.fetchall(), [(0.1 + 0.2,)])
-
     def test_a_lost_session(self):
         """It shows before the next statement, which still tells why."""
         psql("SELECT pg_terminate_backend(%d)" % self.fetch("SELECT pg_backend_pid()"))

@@ -142,13 +142,6 @@ class PoolTest(DatabaseTest):
                 self.assertEqual(again.cursor().execute(question).fetchall(), [(answer,)])
                 again.close()
 
-    def test_floats_are_exact_for_each_user_of_a_session(self):
-        for number in 1, 2:  # The second text is new, and what comes before it is not.
-            cursor = self.connect().cursor()
-            cursor.execute("SELECT set_config('extra_float_digits', '0', false)")
-            self.assertEqual(cursor.execute("SELECT 0.1::float8 + 0.2::float8 AS sum_%d" % number).fetchone()[0], 0.1 + 0.2)
-            cursor.connection.close()
-
     def test_a_failed_transaction_does_not_come_back(self):
         connection = self.connect(Autocommit=False)
         cursor = connection.cursor()

@@ -11,7 +11,6 @@ from server import Server
 
 MOMENTS = "date '2024-02-03', timestamp '2024-02-03 04:05:06.7', timestamptz '2024-07-01 12:00+00'"
 SAME_MOMENTS = date(2024, 2, 3), datetime(2024, 2, 3, 4, 5, 6, 700000), datetime(2024, 7, 1, 12, tzinfo=timezone.utc)
-FLOATS, SAME_FLOATS = "0.1::float8 + 0.2::float8, 1.00000012::float4", (0.1 + 0.2, 1.0000001)
 
 # (settings before, settings afterwards, what is read, and what must come)
 CHANGES = [
@@ -20,8 +19,6 @@ CHANGES = [
     ("datestyle = 'SQL, MDY'", "datestyle = 'SQL, DMY'", MOMENTS, SAME_MOMENTS),
     ("datestyle = 'SQL, DMY'", "datestyle = 'ISO, DMY'", MOMENTS, SAME_MOMENTS),
     ("datestyle = 'German'\ntimezone = 'Asia/Tokyo'", "datestyle = 'German'\ntimezone = 'Europe/Moscow'", MOMENTS, SAME_MOMENTS),
-    ("", "extra_float_digits = 0", FLOATS, SAME_FLOATS),
-    ("", "extra_float_digits = -5", FLOATS, SAME_FLOATS),
     ("", "client_encoding = 'LATIN1'", "'é'::text", ("é",)),
 ]
 
@@ -31,8 +28,9 @@ STATEMENTS = [
     "SELECT %s, ARRAY[1]",  # Which has no binary form here.
     "INSERT INTO stored SELECT 1 RETURNING %s",
     "INSERT INTO stored SELECT 1 RETURNING %s, ARRAY[1]",
+    "SELECT %s WHERE $$a$$ = 'a'",
+    "SELECT 1; SELECT %s",
 ]
-SIMPLE = ["SELECT %s WHERE $$a$$ = 'a'", "SELECT 1; SELECT %s"]  # They get floats as the server writes them.
 
 
 class ReloadTest(unittest.TestCase):
@@ -57,7 +55,7 @@ class ReloadTest(unittest.TestCase):
         for before, after, columns, expected in CHANGES:
             self.server.configure(before)
             programs = []
-            for statement in STATEMENTS + ([] if "digits" in after else SIMPLE):
+            for statement in STATEMENTS:
                 for autocommit in True, False:
                     for is_known in True, False:
                         text = statement % columns

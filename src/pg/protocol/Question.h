@@ -1,16 +1,12 @@
 #pragma once
 
-#include <atomic>
 #include <string>
 #include <string_view>
 
 // The text of a question that the driver itself asks, with operators that are the server's own whatever the search path says.
 // Who may create functions in a schema of the path could put others in their place, and everybody's sessions would run them.
 //
-// The rest of the text must leave nothing to the path either: functions, types and tables have "pg_catalog." in front, words that
-// hide an operator, such as IN, LIKE or CASE x WHEN, have no place there, and two operators have brackets, since all of them bind
-// equally when they are written out. A question that breaks these rules is a program's, and stays as it is.
+// An operator has a blank on both sides. The rest of the text must leave nothing to the path either: functions, types and tables
+// have "pg_catalog." in front, words that hide an operator, such as IN, LIKE or CASE x WHEN, have no place there, and two
+// operators have brackets, since all of them bind equally when they are written out. QuestionTest sets traps for all questions.
 std::string QualifyQuestion(std::string_view question);
-
-// The tests set it, and ask all questions of the driver: an assertion fails for one that breaks the rules.
-inline constinit std::atomic<bool> RefusesCarelessQuestions = false;

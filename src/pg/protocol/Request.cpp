@@ -145,14 +145,6 @@ void PgRequest::Prelude(std::string_view sql) {
     Begin(sql);
 }
 
-void PgRequest::Plan(std::string_view sql) {
-    AddQuestion();
-    taker_ = nullptr;
-    Parse("", sql);
-    Bind();
-    taker_ = &handler_;
-}
-
 // Behind a pooler, in front of the first statement of a transaction.
 void PgRequest::AddQuestion() {
     auto* lent = protocol_.GetLent();
@@ -569,7 +561,6 @@ void PgRequest::ReadError(const ServerMessage& message) {
     auto error = ReadErrorResponse(message, protocol_.TextEncoding());
     if (IsText(Awaited().What) && protocol_.GetLent()) error.Position = protocol_.GetLent()->FindPosition(error.Position);
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
-    refusedPrelude_ |= !failure_ && IsAwaiting() && !Awaited().Taker;
     Fail(error);
     if (error.IsFatal()) protocol_.Break();
 }

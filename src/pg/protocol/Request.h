@@ -117,8 +117,6 @@ public:
     // server of protocol 2.0 sees the values only when the statement runs.
     void Prelude(std::string_view sql);
     void Begin(std::string_view sql);  // the same for a BEGIN, in front of everything else
-    // The same for a query that only has to be planned. It does not run, and so no log of statements has it.
-    void Plan(std::string_view sql);
 
     // The server infers the types that are 0 or missing.
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
@@ -170,7 +168,6 @@ public:
     // How many Binds of the handler's statements the server has accepted, also after a failure. As long as it is 0 none has run.
     std::size_t Bound() const { return bound_; }
     bool RefusedValues() const { return refusedValues_; }  // the text was right
-    bool RefusedPrelude() const { return refusedPrelude_; }
 
 private:
     enum class State : std::uint8_t { Building, Sent, InCopy, Done };  // Sent: at least a part
@@ -252,7 +249,7 @@ private:
     bool isInTransaction_ = false;
     bool hasPortal_ = false;  // the unnamed one
     std::size_t bound_ = 0;
-    bool refusedValues_ = false, refusedPrelude_ = false;
+    bool refusedValues_ = false;
     std::size_t bind_ = 0;                         // where the length of the Bind being written goes
     std::span<const std::int16_t> resultFormats_;  // of the statement that is described
 };

@@ -101,8 +101,6 @@ public:
     void ReadMoneyForm();  // from the server unless it is known, for GetCodecSettings
     // The same for the abbreviations of time zones, when they are not known and the text has one.
     void ReadAbbreviationsFor(std::string_view text);
-    void FoundRoundedFloats();              // in texts, see PgSession::Floats
-    void NoteText(const std::string& sql);  // before it runs: it may have them rounded
     KnownStatements& GetKnownStatements() { return known_->Statements; }
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
     TPgSQLLargeObjectsAPI& GetLargeObjects() { return known_->LargeObjects; }
@@ -142,8 +140,6 @@ private:
     // SessionSetup.cpp
     void SetUpSession(bool isNew = true);
     void AskForSettings();
-    bool AreFloatsRounded() const;
-    std::string GetLoginName() const { return GetLoginPlan()->Settings.Username + '\n' + GetPlace(); }
     void FinishReset();
     std::string_view GetWantedEncoding() const { return session_->Protocol.IsRedshift ? "UTF8" : Settings.GetClientEncoding(); }
     void SetEncoding(std::string_view name);

@@ -11,7 +11,6 @@
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/FunctionCall.h"
 #include "pg/protocol/Protocol.h"
-#include "pg/session/FloatTexts.h"
 #include "pg/session/KnownStatements.h"
 #include "pg/session/SideReaders.h"
 #include "pg/values/CodecSettings.h"
@@ -30,7 +29,6 @@ struct PgSession {
     int Logins = 0;  // so many there were
     CodecSettings Codec;
     std::atomic<bool> HasEscapesInTexts = false;
-    FloatTexts Floats{Protocol};
     PgSideReaders SideReaders;
 };
 

@@ -1,8 +1,6 @@
 #include <fmt/format.h>
 
 #include <limits>
-#include <map>
-#include <mutex>
 #include <tuple>
 
 #include "pg/protocol/LentSession.h"
@@ -13,10 +11,8 @@
 #include "pg/values/TypeCodes.h"
 #include "runtime/DateTime.h"
 #include "runtime/Number.h"
-#include "runtime/Sync.h"
 #include "runtime/TimeLimit.h"
 #include "sql/PgDialect.h"
-#include "sql/TextFacts.h"
 
 // What a session must be told after the login, and what the value formats must know of it.
 
@@ -76,7 +72,6 @@ void TPgSQLConnection::SetUpSession(bool isNew) {
     if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
     session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
     AskForSettings();
-    session_->Floats.AreRounded = AreFloatsRounded();
     const auto encoding = GetWantedEncoding();
     const bool hasEncoding = EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"));
     if (isNew) takesEncoding_ = hasEncoding;
@@ -157,38 +152,6 @@ bool TPgSQLConnection::LooksOpen() noexcept {
 void TPgSQLConnection::SetEncoding(std::string_view name) {
     auto& protocol = GetProtocol();
     takesEncoding_ ? protocol.KeepConfig("client_encoding", name) : void(protocol.SetConfig("client_encoding", name));
-}
-
-namespace {
-
-// Until when the texts of floats are taken to be rounded, for each user of each database that this process has met.
-struct RoundedFloats : std::map<std::string, std::chrono::steady_clock::time_point> {};
-
-auto& KnownRoundedFloats() {
-    static std::atomic<RoundedFloats*> found;
-    return MakeOnce(found, [] { return std::make_unique<RoundedFloats>(); });
-}
-
-}  // namespace
-
-// As far as is known: somebody may have changed it since.
-bool TPgSQLConnection::AreFloatsRounded() const {
-    if (!VersionIsEqualOrHigher(12, 0)) return true;
-    const auto& known = KnownRoundedFloats();
-    const std::lock_guard lock(ProcessMutex<RoundedFloats>());
-    const auto found = known.find(GetLoginName());
-    return found != known.end() && std::chrono::steady_clock::now() < found->second;
-}
-
-void TPgSQLConnection::FoundRoundedFloats() {
-    session_->Floats.AreRounded = true;
-    auto& known = KnownRoundedFloats();
-    const std::lock_guard lock(ProcessMutex<RoundedFloats>());
-    known.insert_or_assign(GetLoginName(), std::chrono::steady_clock::now() + std::chrono::minutes(1));
-}
-
-void TPgSQLConnection::NoteText(const std::string& sql) {
-    session_->Floats.AreRounded |= Mentions(sql, "extra_float_digits");  // in doubt
 }
 
 bool TPgSQLConnection::IsMoneyFormKnown() const { return known_->MoneyChanges == session_->Protocol.CountChanges(); }

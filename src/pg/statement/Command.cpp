@@ -228,7 +228,6 @@ std::optional<PgSideReaders::Watch> KeepTablesFree(TPgSQLConnection& connection,
 void NoteSettings(TPgSQLConnection& connection, const ParsedSql& sql) {
     const auto session = connection.GetSession();  // a handler may have closed it
     auto& protocol = session->Protocol;
-    if (!sql.CallsOnlyKnownFunctions) session->Floats.MayBeOthers();
     if (sql.MaySetConfig) protocol.MeaningChanged();
     if (auto* lent = protocol.GetLent(); lent && lent->HasSearchPath() && sql.SetsSearchPath) lent->LeaveSearchPath();
 }
@@ -287,7 +286,6 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     if (parsed_->HasDollarMarkers || !options.Cursor.empty()) other = WriteValuesIntoSQL(params, options.Item);
     if (!options.Cursor.empty()) other.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
     const auto& text = other.empty() ? parsed_->Text : other;
-    connection_.NoteText(text);
     if (options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone) {
         PgRequest request(protocol, result);
         transaction.AddBegin(request);

@@ -187,11 +187,9 @@ bool StatementRun::FindWay() {
     if (!known.IsNew() && (hasAsked_ || !mayBeRefused)) {
         way_.Formats = known.ResultFormats;
     } else if (known.HasStyles && mayAsk) {
-        // In most date styles a text names its time zone, and does not always tell the time.
-        const auto& session = *connection_.GetSession();
-        if (session.Codec.DateStyle != TDateStyle::dsISO || session.Floats.AreRounded) return false;
-        // A procedure may commit, or lock tables before it looks at them.
-        way_.ProvesFloats = sql_.Type != qtCallProc && !connection_.Settings.TypeOptions.WireCompatibleMode && status_ != 'E';
+        // In most date styles a text names its time zone, and does not always tell the time. Servers before 12 round floats.
+        const bool isISO = connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO;
+        if (!isISO || !connection_.VersionIsEqualOrHigher(12, 0)) return false;
     }
     if (known.CanHavePlan && !way_.IsTrial && !isBatch) {
         const ServerPlans::Moment now = {protocol_.CountDisturbances(), protocol_.CountTransactions(), status_ != 'I',
@@ -212,13 +210,6 @@ bool StatementRun::TryToRun() {
     request_.emplace(protocol_, result_);
     request_->NeedsServer = options_.Items > 1 || known.NeedsServer;
     connection_.GetInternalTransaction().AddBegin(*request_);
-    auto& floats = connection_.GetSession()->Floats;
-    if (way_.ProvesFloats) {
-        // A hot standby may refuse every query. Then its log has the program's text.
-        const bool mayRefuseAll = !floats.WereEverExact() && protocol_.IsOnStandby();
-        if (mayRefuseAll && known.IsNew() && status_ == 'I') request_->Parse("", GetText(known), known.Types);
-        floats.AddProof(*request_, connection_.GetInternalTransaction().GetInTransaction());
-    }
     // What the run has brought serves the next one, whatever becomes of its rows.
     const auto learn = [&] {
         if (!HasBound() || result_.Descriptions.empty()) return;  // or the server has kept the plan
@@ -242,13 +233,12 @@ bool StatementRun::TryToRun() {
         return false;
     } catch (const EPgError& error) {
         if (HasBound()) throw;
-        const bool isSaved = (way_.IsTrial && !request_->RefusedValues()) || request_->RefusedPrelude();
+        const bool isSaved = way_.IsTrial && !request_->RefusedValues();
         if (!GoesAgain(error) || !UndoAttempt(protocol_, status_, isSaved)) throw;
         return false;
     }
     const auto time = ServerPlans::Clock::now() - start;
     learn();
-    if (way_.ProvesFloats) floats.WereExact();
     // The time of a batch is not that of one run.
     const bool isHabit = sql_.KeepsMeanings() &&
                          connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
@@ -260,10 +250,6 @@ bool StatementRun::TryToRun() {
 bool StatementRun::GoesAgain(const EPgError& error) {
     const std::string_view code = error.ErrorCode;
     auto& known = GetFirst();
-    if (way_.ProvesFloats && request_->RefusedPrelude()) {
-        connection_.FoundRoundedFloats();
-        return true;
-    }
     if (way_.Statement.IsParsed && code == NoSuchStatement) protocol_.SessionIsLent();  // in another one
     if (!known.IsNew()) {
         // A value is refused for what it is, unless a plan or the column beside it reads it as what it was.

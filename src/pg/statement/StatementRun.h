@@ -64,7 +64,6 @@ private:
     // How a request runs the items.
     struct Way {
         bool IsTrial = false;        // a savepoint protects the open transaction while the server reads the text
-        bool ProvesFloats = false;   // it makes sure that the server writes floats with all their digits
         ServerPlans::Use Statement;  // for the first item: the unnamed one, a plan or that of a trial
         std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };

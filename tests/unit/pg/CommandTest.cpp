@@ -762,33 +762,6 @@ TEST_F(CommandTest, StatementsCostOneRoundTrip) {
     EXPECT_EQ(counted.GetProtocol().TransactionStatus(), 'T');
 }
 
-// Whatever rounds the texts of floats, they arrive as the server holds them, also at the first run of a text.
-TEST_F(CommandTest, FloatsAreExactInAllSessions) {
-    const auto check = [&](const std::string& name, const std::string& change) {
-        TPgSQLConnection session;
-        if (name == "role") session.Settings.Username = "rounding";
-        Open(session);
-        Run(session, "CREATE TEMP TABLE floats (n float8)");
-        if (!change.empty()) Run(session, change);
-        const auto sql = "SELECT 0.30000000000000004::float8 AS " + name + ", 1.7976931348623157e308::float8, 1.1::float4";
-        for (const char* run : {"first", "second", "behind a cursor of this text"}) {
-            EXPECT_EQ(Run(session, sql), "0.30000000000000004,1.7976931348623157E308,1.1;") << name << ", " << run;
-            TPgSQLRecordSet rows(session);
-            rows.GetCommand().SetSQL(sql);
-            CommandResult declared;
-            rows.GetCommand().Run(declared, {.Cursor = std::string("cursor ") + run});
-        }
-        EXPECT_EQ(Run(session, "INSERT INTO floats VALUES (0.30000000000000004) RETURNING n AS " + name), "0.30000000000000004;");
-    };
-    check("plain", "");
-    check("changed", "SET extra_float_digits = 0");
-    check("configured", "SELECT set_config('extra_float_digits', '-3', false)");
-    Run("CREATE ROLE rounding LOGIN SUPERUSER PASSWORD '" + ReadEnvironment("PGPASSWORD") + "'");
-    Run("ALTER ROLE rounding SET extra_float_digits = 0");
-    check("role", "");
-    Run("DROP ROLE rounding");
-}
-
 // With AutoCreateParams off, a new text can use the parameters that are there.
 TEST_F(CommandTest, MarkersTakeParametersByName) {
     TPgSQLRecordSet rows(connection);
