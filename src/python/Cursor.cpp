@@ -87,7 +87,7 @@ void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameter
 
 namespace {
 
-constexpr PgFieldOptions fieldOptions{.LongStrings = true, .OidAsInteger = true, .CursorAsString = true, .KeepsStyles = true};
+constexpr PgFieldOptions fieldOptions{.LongStrings = true, .OidAsInteger = true, .CursorAsString = true};
 
 // The values of many rows are freed when the statement has run, whatever came of it.
 class BatchValues {

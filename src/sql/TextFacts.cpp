@@ -111,6 +111,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             facts.HasSeveralStatements = &lexem != &first;
             if (!facts.HasSeveralStatements) facts.Type = type;
             facts.AsksForData |= type == qtCopyIn;
+            facts.HasSet |= lexem.Is("SET", "RESET", "DISCARD", "DO", "EXECUTE", "COMMIT", "END", "ROLLBACK", "ABORT");
             ReadBeginning(lexem, facts);
             facts.SetsSearchPath |= maySetPath && lexem.Is("DO");  // in a block a text is called, too
         }

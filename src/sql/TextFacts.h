@@ -24,6 +24,7 @@ struct TextFacts {
     bool SetsNoMeaning = false;     // is a SET on which no text depends: of a time limit, or a variable of the program's own
     bool MaySetConfig = false;      // by the function set_config, and more than a variable of the program's own
     bool SetsSearchPath = false;    // for the session, not only for its transaction
+    bool HasSet = false;            // one of the statements may be a SET, or end one: RESET, DO, COMMIT...
     bool AddsRows = false;          // an INSERT or MERGE is in it
     bool MayStore = true;           // its values, or takes them as a column would: all but a SELECT without WITH and INTO
     bool IsShow = false;            // begins with SHOW
@@ -34,6 +35,8 @@ struct TextFacts {
     bool IsQuery() const;      // the server plans it
     bool ChangesData() const;  // by itself, whatever its functions do
     bool TakesValues() const { return IsQuery() || HoldsQuery || Type == TParsedSQLType::qtSelectInto; }
+    // A part of it may run with other settings than the rest.
+    bool MaySetStyles() const { return MaySetConfig || (HasSeveralStatements && (HasSet || !CallsOnlyKnownFunctions)); }
     // A query that changes no names or settings.
     bool KeepsMeanings() const { return IsQuery() && CallsOnlyKnownFunctions; }
 };

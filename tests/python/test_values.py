@@ -467,31 +467,50 @@ print(cursor.execute("SELECT '2024-07-01 12:00+00'::timestamptz").fetchone()[0].
         for zone in "Asia/Shanghai", "Australia/Sydney", "Europe/Dublin", "America/New_York":
             for style in "SQL, DMY", "SQL, MDY", "Postgres, DMY", "German, DMY", "ISO, DMY":
                 with self.subTest(zone=zone, style=style):
-                    settings = "SET datestyle = '%s'; SET timezone = '%s'; " % (style, zone)
-                    self.assertEqual(self.cursor.execute(settings + "SELECT " + moment).fetchone(), expected)
+                    self.cursor.execute("SET datestyle = '%s'; SET timezone = '%s'" % (style, zone))
                     self.assertEqual(self.cursor.execute("SELECT 1; SELECT " + moment).fetchone(), expected)
                     self.cursor.execute("DECLARE moments CURSOR WITH HOLD FOR SELECT " + moment)
                     self.assertEqual(self.cursor.execute("FETCH 1 FROM moments").fetchone(), expected)
                     self.cursor.execute("CLOSE moments")
 
-        # An hour that came twice, both times as MSK, and a style that is gone before anybody learns of it.
+        # An hour that came twice, both times as MSK.
         self.cursor.execute("SET timezone = 'Europe/Moscow'; SET datestyle = 'SQL, DMY'")
-        for script in ("SELECT 1; SELECT '2014-10-25 21:30+00'::timestamptz",
-                       "SET LOCAL datestyle = 'SQL, MDY'; SELECT '2024-03-05'::date",
-                       "SET datestyle = 'SQL, MDY'; SELECT '2024-03-05'::date; SET datestyle = 'SQL, DMY'"):
-            with self.subTest(script), self.assertRaises(postgresql.Error):
-                self.cursor.execute(script)
-
-        # What is set behind a result does not change it, whether or not the types beside it are known.
-        self.cursor.execute("CREATE TYPE pg_temp.mood AS ENUM ('fine')")
-        row = self.cursor.execute("SELECT '2024-03-05'::date, 'fine'::pg_temp.mood; SET datestyle = 'SQL, MDY'").fetchone()
-        self.assertEqual(row, (date(2024, 3, 5), "fine"))
+        with self.assertRaises(postgresql.Error):
+            self.cursor.execute("SELECT 1; SELECT '2014-10-25 21:30+00'::timestamptz")
 
         # What has changed data must be readable all the same.
         create_table("moments", "a timestamptz")
         for _ in range(5):
             self.cursor.execute("INSERT INTO moments VALUES ('2014-10-25 21:30+00') RETURNING a")
             self.assertEqual(self.cursor.fetchone(), (datetime(2014, 10, 25, 21, 30, tzinfo=UTC),))
+
+    def test_a_text_that_sets_a_date_style_swaps_no_days(self):
+        """The server does not tell which of its rows have which style. They are refused, but for those in ISO."""
+        moment = "'2024-03-05'::date, '2024-03-05 10:00+00'::timestamptz"
+        expected = date(2024, 3, 5), datetime(2024, 3, 5, 10, tzinfo=UTC)
+        self.cursor.execute("CREATE TYPE pg_temp.mood AS ENUM ('fine')")
+        self.cursor.execute("CREATE FUNCTION pg_temp.set_style(text) RETURNS text LANGUAGE sql AS $$"
+                            " SELECT set_config('datestyle', $1, true) $$")
+        scripts = [
+            "SET datestyle = '{0}'; SELECT {1}", "SELECT {1}; SET datestyle = '{0}'", "SET LOCAL datestyle = '{0}'; SELECT {1}",
+            "SET datestyle = '{0}'; SELECT {1}, 'fine'::pg_temp.mood; RESET datestyle", "BEGIN; SET datestyle = '{0}'; SELECT {1}; ROLLBACK",
+            "BEGIN; SET datestyle = '{0}'; ROLLBACK; SELECT {1}", "RESET ALL; SELECT {1}", "SET datestyle = '{0}'; RESET ALL; SELECT {1}",
+            "DO $$ BEGIN SET LOCAL datestyle = '{0}'; END $$; SELECT {1}", "SET LOCAL timezone = 'Asia/Shanghai'; SELECT {1}",
+            "SELECT set_config('datestyle', '{0}', false); SELECT {1}", "SELECT set_config('datestyle', '{0}', true); SELECT {1}",
+            "SELECT {1}, set_config('datestyle', '{0}', true) WHERE $$a$$ = 'a'", "SELECT {1}, set_config('datestyle', '{0}', false)",
+            "SELECT pg_temp.set_style('{0}'); SELECT {1}", "SELECT {1}, pg_temp.set_style('{0}')"]
+        styles = "ISO, DMY", "SQL, DMY", "SQL, MDY", "Postgres, DMY", "Postgres, MDY", "German"
+        for before in styles:
+            for other in styles:
+                for script in scripts:
+                    with self.subTest(script, before=before, other=other):
+                        self.cursor.execute("SET timezone = 'America/Chicago'; SET datestyle = '%s'" % before)
+                        try:
+                            row = self.cursor.execute(script.format(other, moment)).fetchone()
+                        except postgresql.Error:
+                            self.assertNotEqual((before, other), ("ISO, DMY", "ISO, DMY"))
+                        else:
+                            self.assertEqual(row[:2], expected)
 
     def test_ticks(self):
         self.set_local_zone("America/New_York")

@@ -8,11 +8,9 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "data/ObjectType.h"
-#include "pg/format/StyledTypes.h"
 #include "pg/format/TypeOptions.h"
 #include "pg/values/TypeCodes.h"
 
@@ -27,7 +25,7 @@ struct PgFieldOptions {
     bool UnboundedStrings = false;  // strings without a declared length are strings of 8191 characters
     bool AllFieldsAsText = false;
     bool TrimFixedChar = true;
-    bool KeepsStyles = false;  // what is inside of arrays, ranges and rows stays as the session writes it
+    bool KeepsStyles = false;  // texts with dates inside are sent as they were read, though the DateStyle is another one by now
 
     bool operator==(const PgFieldOptions&) const = default;
 };
@@ -63,12 +61,6 @@ public:
     // The same for the type of a parameter: in whose form its values are written does not depend on the options.
     bool NeedsWireType(std::uint32_t oid) const;
 
-    // Learns for Restyle which of these types, and of those inside them, have dates or intervals inside. Rows are read each
-    // time, too.
-    void LookUpStyles(std::span<const std::uint32_t> oids, const CatalogQuery& query);
-    bool NeedsStyles(std::uint32_t oid) const;
-    std::shared_ptr<const PgStyledTypes> GetStyledTypes() const { return styledTypes_; }
-
     // Reads the members of a row type, with those of the rows inside it.
     void DescribeRowType(TObjectType& type, std::uint32_t oid, const CatalogQuery& query);
     // A row type that LookUp has read; nullptr for any other type.
@@ -99,9 +91,7 @@ private:
 
     std::unordered_map<std::uint32_t, UserType> userTypes_;
     std::unordered_map<std::uint32_t, Ref<TObjectType>> rowTypes_;
-    std::shared_ptr<const PgStyledTypes> styledTypes_;
-    std::unordered_set<std::uint32_t> lastingTypes_;  // LookUpStyles has seen them, and nobody can change them
-    std::atomic<int> depth_ = 0;                      // of the row that is described, in the rows around it
+    std::atomic<int> depth_ = 0;  // of the row that is described, in the rows around it
 };
 
 // Length and scale declared by a type modifier, 0 when it declares none.

@@ -58,7 +58,6 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     const auto& encoding = session_->Protocol.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
     if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
-    settings.StyledTypes = known_->GetTypes(session_->Protocol.Server).GetStyledTypes();
     settings.Money = known_->Money;
     settings.Abbreviations = known_->Abbreviations;
     settings.UuidWithBraces = Settings.UuidWithBraces;

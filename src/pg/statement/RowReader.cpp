@@ -1,7 +1,6 @@
 #include "pg/statement/RowReader.h"
 
 #include <algorithm>
-#include <tuple>
 
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
@@ -11,7 +10,7 @@
 
 void RowReader::Begin(const ParsedSql& sql) {
     CommandResult::Begin(sql);
-    script_ = sql.HasSeveralStatements ? UpperAscii(sql.Text) : std::string();
+    mayHaveSetStyles_ = sql.MaySetStyles();
 }
 
 // Describing
@@ -24,40 +23,31 @@ void RowReader::OnFields(const TPgSQLItemDescs& fields) {
 
 void RowReader::Describe(const TPgSQLItemDescs& columns) {
     SetSettings(connection_.GetCodecSettings());
+    settings_.DateStyle = TDateStyle::dsISO;  // see Finish
     Renew(storage_);
     told_ = untoldSize_ = 0;
     unclearTypes_.clear();
     rows_.clear();
-    waits_ = changesBehind_ = false;
-    isLate_ = HasRun && !script_.empty() && !copied_;
-    changes_ = connection_.GetSession()->Protocol.CountChanges();
-    const auto hasStyle = [this](const auto& column) {
-        if (column.FormatCode != TextFormat) return false;
-        return FindBuiltInType(column.TypeOID) ? IsStyled(column.TypeOID, settings_) : !options_.KeepsStyles;
-    };
-    keepsAll_ = std::ranges::any_of(columns, hasStyle);
-    if (!isLate_ && Layout && Layout->Columns == columns) {
+    waits_ = false;
+    if (Layout && Layout->Columns == columns) {
         storage_->Fields.Share(Layout->Fields);
-        readers_ = Layout->Readers;
+        decoders_ = Layout->Decoders;
         keepsRows_ = Layout->KeepsRows;
-        return FindStyledColumns();
+        return;
     }
-    readers_.assign(columns.size(), {});
+    decoders_.assign(columns.size(), {});
     keepsRows_ = false;
     MakeFields(columns);
     for (std::size_t i = 0; i < columns.size(); ++i) {
         const auto type = columns[i].TypeOID;
         if (IsUnclear(type) || !SetType(FieldOf(i))) unclearTypes_.push_back(type);
     }
-    if (!unclearTypes_.empty()) {
-        keepsAll_ = waits_ = true;
-        return;
-    }
-    FindStyledColumns();
+    waits_ = !unclearTypes_.empty();
+    if (waits_) return;
     completesRecords_ = FieldsDescribed();
     // What a type of the user's own is may change.
     if (Layout && std::ranges::all_of(columns, FindBuiltInType, &TPgSQLItemDesc::TypeOID)) {
-        *Layout = {columns, storage_->Fields, readers_, keepsRows_};
+        *Layout = {columns, storage_->Fields, decoders_, keepsRows_};
     }
 }
 
@@ -104,17 +94,15 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
 
     const auto decoder = FindDecoder(field.DataType, type.WireType, !field.TextFormat);
     if (!decoder) return false;  // for texts there always is one
-    const auto family = FamilyOf(field.DataType);
-    readers_[field.ActualFieldNo] = {decoder, IsText(family) || HasParts(family) ? field.TypeOID : 0};
-    keepsRows_ |= !IsInline(family) || type.WireType == oidNumeric;
+    decoders_[field.ActualFieldNo] = decoder;
+    keepsRows_ |= !IsInline(FamilyOf(field.DataType)) || type.WireType == oidNumeric;
     return true;
 }
 
 // Before rows, types with members are looked up again, since these may have changed.
 bool RowReader::IsUnclear(std::uint32_t type) const {
     const auto& types = connection_.GetTypes();
-    const bool mayHaveChanged = types.GetRowType(type) || (RestylesTexts() && types.NeedsStyles(type));
-    return isLate_ || (HasFields && mayHaveChanged) || types.NeedsLookUp(type) ||
+    return (HasFields && types.GetRowType(type)) || types.NeedsLookUp(type) ||
            (types.HasMoney(type) && !connection_.IsMoneyFormKnown());
 }
 
@@ -130,42 +118,36 @@ void RowReader::OnRows(RowBatch& rows) {
 
 // A small result has arrived as a whole, and gets memory of just its size.
 void RowReader::ReserveFor(RowBatch rows) {
-    const auto itemSize = sizeof(Item) + readers_.size() * sizeof(Cell);
+    const auto itemSize = sizeof(Item) + decoders_.size() * sizeof(Cell);
     std::size_t count = 0, size = 0;
     for (std::span<const std::byte> row; rows.Next(row); ++count)
-        size += itemSize + (keepsRows_ || keepsAll_ ? (row.size() + 7) & ~7ull : 0);
+        size += itemSize + (keepsRows_ || waits_ ? (row.size() + 7) & ~7ull : 0);
     storage_->Memory.Reserve(size);
     storage_->Items.reserve(count);
 }
 
 void RowReader::AddRow(std::span<const std::byte> row) {
-    if (keepsRows_ || keepsAll_) row = AsBytes(storage_->Memory.Copy(AsText(row)));
-    if (!keepsAll_) [[likely]]
-        return ReadRow(row);
-    rows_.push_back(row);
+    if (keepsRows_ || waits_) row = AsBytes(storage_->Memory.Copy(AsText(row)));
+    if (waits_) return rows_.push_back(row);
     try {
-        if (!waits_) ReadRow(row);
+        return ReadRow(row);
     } catch (const EConvertError&) {
-        waits_ = true;  // for another style
+        if (IsSuspended) throw;  // a later block is read with its own settings
+        storage_->Items.pop_back();
     }
+    waits_ = true;
+    AddRow(row);
 }
 
 void RowReader::ReadRow(std::span<const std::byte> row) {
     auto& storage = *storage_;
     WireReader reader(row);
-    if (reader.ReadWord() != readers_.size()) RaiseUnexpectedResponse();
+    if (reader.ReadWord() != decoders_.size()) RaiseUnexpectedResponse();
     const DecodeContext context{settings_, storage.Memory};
     auto* const cells = storage.AppendItem()->Cells();
     auto* cell = cells;
-    for (const auto& column : readers_) {
-        if (WireReader value; reader.ReadValue(value)) {
-            const auto text = AsText(value.Rest());
-            if (column.IsStyled) [[unlikely]] {
-                ReadStyled(text, column, *cell);
-            } else {
-                column.Decode(text, *cell, context);
-            }
-        }
+    for (const auto decode : decoders_) {
+        if (WireReader value; reader.ReadValue(value)) decode(AsText(value.Rest()), *cell, context);
         ++cell;
     }
     if (completesRecords_) CompleteRecord(cells);
@@ -189,7 +171,7 @@ Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field, bool i
     TPgSQLFieldDesc own = column;
     own.DataType = type.DataType;
     own.SubDataType = type.SubDataType;
-    auto settings = settings_;
+    auto settings = connection_.GetCodecSettings();
     settings.ClientEncoding = nullptr;  // the text has been decoded by now
     Cell value{};
     FindDecoder(type.DataType, type.WireType, false)(cell.Text(), value, {settings, storage_->Memory});
@@ -198,31 +180,15 @@ Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field, bool i
 
 // What can only be done when all rows have come
 
-namespace {
-
-bool Has(std::string_view script, std::string_view words) { return script.find(words) != script.npos; }
-
-bool SetsStyle(std::string_view script) {
-    return Has(script, "DATESTYLE") || Has(script, "TIMEZONE") || Has(script, "TIME ZONE");
-}
-
-auto StyleOf(const CodecSettings& settings) {
-    return std::tie(settings.DateStyle, settings.DateOrder, settings.TimeZone, settings.SqlIntervals);
-}
-
-}  // namespace
-
+// As the rows come, only dates in the DateStyle ISO are read, which nobody takes for others. Any other one is certain when the
+// server has told behind the rows what was set, unless the text itself may have set one for a part of them.
 void RowReader::Finish() {
-    if (!std::exchange(keepsAll_, false)) return;
-    const auto hasOtherStyle = [this] {
-        return !SetsStyle(script_) && StyleOf(settings_) != StyleOf(connection_.GetCodecSettings());
-    };
+    if (!std::exchange(waits_, false)) return;
+    auto settings = connection_.GetCodecSettings();
+    if (mayHaveSetStyles_) settings.DateStyle = TDateStyle::dsISO;
+    ReadOn(settings);
     try {
-        if (!unclearTypes_.empty()) {
-            ReadWaitingRows();
-        } else if (waits_ || hasOtherStyle()) {
-            ReadAgain();
-        }
+        ReadWaitingRows();
     } catch (const EUnexpectedResponse&) {
         connection_.GetProtocol().RaiseUnexpected();
     }
@@ -230,17 +196,15 @@ void RowReader::Finish() {
 }
 
 void RowReader::ReadWaitingRows() {
-    // The first result of a script has the style from before it.
-    if (isLate_ || !SetsStyle(script_)) SetSettings(connection_.GetCodecSettings());
-    LookUpTypes(connection_, unclearTypes_);
-    settings_.Money = connection_.GetCodecSettings().Money;
-    for (std::size_t i = 0; i < readers_.size(); ++i) {
-        if (!SetType(FieldOf(i))) HaveTextsOf(FieldOf(i));
+    if (!unclearTypes_.empty()) {
+        LookUpTypes(connection_, unclearTypes_);
+        settings_.Money = connection_.GetCodecSettings().Money;
+        for (std::size_t i = 0; i < decoders_.size(); ++i) {
+            if (!SetType(FieldOf(i))) HaveTextsOf(FieldOf(i));
+        }
+        completesRecords_ = FieldsDescribed();
     }
-    FindStyledColumns();
-    if (IsStyleUnknown()) throw Exception("The DateStyle or TimeZone of these rows is unknown. Set it in a statement of its own");
-    completesRecords_ = FieldsDescribed();
-    storage_->Items.reserve(rows_.size());
+    storage_->Items.reserve(storage_->Items.size() + rows_.size());
     for (const auto row : rows_) ReadRow(row);
 }
 
@@ -254,8 +218,8 @@ void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
         }
         std::vector<std::string> Rows;
     } copies;
-    std::vector<std::uint32_t> types(readers_.size(), oidBytea);
-    std::vector<std::int16_t> formats(readers_.size(), BinaryFormat);
+    std::vector<std::uint32_t> types(decoders_.size(), oidBytea);
+    std::vector<std::int16_t> formats(decoders_.size(), BinaryFormat);
     types[field.ActualFieldNo] = field.TypeOID;
     formats[field.ActualFieldNo] = TextFormat;
     std::string sql = "SELECT $1";
@@ -277,68 +241,6 @@ void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
     SetType(field);
 }
 
-// Dates in the style of the session
-
-// In the style of now. Rows that were on their way when it changed are still in the old one.
-void RowReader::ReadAgain() {
-    auto former = settings_;
-    const auto records = storage_;
-    Renew(storage_);
-    storage_->Fields.Share(records->Fields);
-    storage_->Sources.push_back(records);  // has the rows
-    ReadOn(connection_.GetCodecSettings());
-    for (const auto row : rows_) {
-        try {
-            ReadRow(row);
-        } catch (const EConvertError&) {
-            storage_->Items.pop_back();
-            std::swap(settings_, former);
-            ReadRow(row);
-            std::swap(settings_, former);
-        }
-    }
-}
-
-// A script tells what it has set when all of it has run. By then another statement may have set the style of these rows.
-bool RowReader::IsStyleUnknown() const {
-    if (!isLate_ || settings_.DateStyle == TDateStyle::dsISO || !SetsStyle(script_)) return false;
-    const auto isMoment = [this](auto type) { return type != oidInterval && IsStyled(type, settings_); };
-    return (changesBehind_ || Has(script_, "SET LOCAL") || Has(script_, "SET_CONFIG")) &&
-           std::ranges::any_of(unclearTypes_, isMoment);
-}
-
-bool RowReader::RestylesTexts() const {
-    return !HasLastingStyles(settings_) && !options_.AllFieldsAsText && !options_.KeepsStyles;
-}
-
-// Those whose texts have dates or intervals inside.
-void RowReader::FindStyledColumns() {
-    const bool restyles = RestylesTexts();
-    if (restyles) {
-        std::vector<std::uint32_t> types;
-        for (const auto& reader : readers_) types.push_back(reader.TextType);
-        auto& known = connection_.GetTypes();
-        known.LookUpStyles(types, CatalogQueryOf(connection_));
-        settings_.StyledTypes = known.GetStyledTypes();
-    }
-    for (auto& reader : readers_) reader.IsStyled = restyles && IsStyled(reader.TextType, settings_);
-}
-
-void RowReader::ReadStyled(std::string_view value, const ColumnReader& column, Cell& cell) const {
-    auto settings = settings_;
-    const auto* encoding = std::exchange(settings.ClientEncoding, nullptr);
-    settings.InputOrder = settings.DateOrder;  // the server may write the month first and read the year first
-    const auto text = encoding ? encoding->Decode(AsBytes(value), Encoding::Unmappable::Raise) : std::string(value);
-    auto& memory = storage_->Memory;
-    column.Decode(memory.Copy(Restyle(text, column.TextType, settings)), cell, {settings, memory});
-}
-
-void RowReader::ReadOn(const CodecSettings& settings) {
-    const bool wereLasting = HasLastingStyles(settings_);
-    SetSettings(settings);
-    if (HasLastingStyles(settings_) != wereLasting) FindStyledColumns();
-}
-
 // COPY ... TO STDOUT
 
 void RowReader::OnCopyOut() {
@@ -354,9 +256,8 @@ void RowReader::OnCopyData(std::span<const std::byte> piece) {
 
 void RowReader::OnComplete(const CommandTag& tag) {
     CommandResult::OnComplete(tag);
-    if (isLate_) changesBehind_ |= connection_.GetSession()->Protocol.CountChanges() != changes_ || tag.CommandName == "ROLLBACK";
     if (!copied_) return;
     const auto content = storage_->Memory.Copy(AsText(copied_->Data()));
-    readers_[0].Decode(content, *storage_->AppendItem()->Cells(), {settings_, storage_->Memory});
+    decoders_[0](content, *storage_->AppendItem()->Cells(), {settings_, storage_->Memory});
     copied_.reset();
 }

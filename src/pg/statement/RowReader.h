@@ -15,25 +15,18 @@
 
 class TPgSQLConnection;
 
-// How the values of a column become cells.
-struct ColumnReader {
-    Decoder Decode = nullptr;
-    std::uint32_t TextType = 0;  // that of the column, when its cells are texts
-    bool IsStyled = false;       // these have dates or intervals inside, and are spelled anew
-};
-
 // What a description of columns comes to. The next reader with the same options takes it over for the same columns, on a
 // connection whose own options stay as they are.
 struct RowLayout {
     TPgSQLItemDescs Columns;
     TFieldDescs Fields;
-    std::vector<ColumnReader> Readers;
+    std::vector<Decoder> Decoders;
     bool KeepsRows = false;
 };
 
 // Turns data rows into records. Each column has a function that fills its cells, chosen when the server describes it. Rows are
-// copied only when cells point into them. As long as the type of a column is not clear, they wait: the server can only be asked
-// when it has sent all of them.
+// copied only when cells point into them. As long as the type of a column or the DateStyle is not clear, they wait: the server
+// can only be asked when it has sent all of them, and tells of a new DateStyle behind them.
 class RowReader : public CommandResult {
 public:
     // `storage` is replaced whenever the server describes a result, and filled from then on.
@@ -55,8 +48,8 @@ public:
 
     void Describe(const TPgSQLItemDescs& columns);  // makes them fields, also when no rows follow
 
-    // Before rows that the server has sent with these settings. May ask it.
-    virtual void ReadOn(const CodecSettings& settings);
+    // Before rows that the server has sent with these settings.
+    virtual void ReadOn(const CodecSettings& settings) { SetSettings(settings); }
 
     void Begin(const ParsedSql& sql) override;
     void OnFields(const TPgSQLItemDescs& fields) override;
@@ -95,24 +88,13 @@ private:
     void ReadWaitingRows();
     void HaveTextsOf(TPgSQLFieldDesc& field);
 
-    // Dates in texts have the DateStyle and TimeZone of the session. The server tells behind the rows when these have changed.
-    void ReadAgain();
-    bool IsStyleUnknown() const;
-    bool RestylesTexts() const;
-    void FindStyledColumns();
-    void ReadStyled(std::string_view value, const ColumnReader& column, Cell& cell) const;
-
-    std::vector<ColumnReader> readers_;
-    bool keepsRows_ = false;  // some cells point into their row
+    std::vector<Decoder> decoders_;  // of the columns
+    bool keepsRows_ = false;         // some cells point into their row
     bool completesRecords_ = false;
+    bool mayHaveSetStyles_ = false;            // the text itself, for a part of its rows
     std::vector<std::uint32_t> unclearTypes_;  // of columns whose type is not known yet, or may have changed
-    bool keepsAll_ = false;                    // the rows as they came, to read them later, or once more in another style
-    bool waits_ = false;                       // until then none is read
+    bool waits_ = false;                       // until all is clear, the rows stay as they came
     std::vector<std::span<const std::byte>> rows_;
-    std::string script_;                // the text that runs, in capitals, when it has several statements
-    bool isLate_ = false;               // a statement of it was before this result, and may have set its style. A COPY has none
-    bool changesBehind_ = false;        // a later one may have, too
-    std::uint64_t changes_ = 0;         // of the session, when the result was described
     std::optional<ByteBuffer> copied_;  // what a COPY has sent
     std::size_t told_ = 0;              // records that OnRowsReady was called with
     std::size_t untoldSize_ = 0;        // of the rows since

@@ -19,8 +19,6 @@ struct MoneyForm {
     std::string Symbol = "$";
 };
 
-struct PgStyledTypes;
-
 using ZoneAbbreviations = std::unordered_map<std::string, int>;  // in capitals, with their seconds east
 
 // What the value formats need to know of a session. A result keeps a copy, so that a later SET does not change old rows.
@@ -31,8 +29,7 @@ struct CodecSettings {
     TDateOrder InputOrder = TDateOrder::doMDY;               // in which the server reads 3/2/2024
     std::string TimeZone;                                    // by name; empty with dsISO, where times name their offset
     std::shared_ptr<const ZoneAbbreviations> Abbreviations;  // those of the server, when it has not the usual ones
-    bool SqlIntervals = false;                         // in the IntervalStyle sql_standard -1 2:00 is a day and two hours less
-    std::shared_ptr<const PgStyledTypes> StyledTypes;  // of the user's own, when they are known (format/StyledTypes.h)
+    bool SqlIntervals = false;  // in the IntervalStyle sql_standard -1 2:00 is a day and two hours less
     bool IntegerDateTimes = true;
     bool WideMoney = true;  // 64 bits, since server 8.3
     MoneyForm Money;

@@ -32,7 +32,7 @@ std::string Unquote(std::string_view part) {
     return value;
 }
 
-void AppendQuoted(std::string& out, std::string_view part, std::string_view marks, char escape) {
+void AppendQuoted(std::string& out, std::string_view part, std::string_view marks) {
     const auto isSpecial = [&](char c) {
         return c == '"' || c == '\\' || Blanks.find(c) != Blanks.npos || marks.find(c) != marks.npos;
     };
@@ -43,8 +43,7 @@ void AppendQuoted(std::string& out, std::string_view part, std::string_view mark
     }
     out += '"';
     for (const char c : part) {
-        if (c == '"') out += escape;
-        if (c == '\\') out += c;
+        if (c == '"' || c == '\\') out += '\\';
         out += c;
     }
     out += '"';

@@ -10,6 +10,5 @@ std::string_view TakePart(std::string_view& text, std::string_view marks);
 
 std::string Unquote(std::string_view part);
 
-// Adds a part, in quotes when it is empty, has blanks or marks, or is the NULL of an array. `escape` stands before a quote inside
-// it: rows and ranges can also have two quotes.
-void AppendQuoted(std::string& out, std::string_view part, std::string_view marks, char escape = '\\');
+// Adds a part, in quotes when it is empty, has blanks or marks, or is the NULL of an array.
+void AppendQuoted(std::string& out, std::string_view part, std::string_view marks);

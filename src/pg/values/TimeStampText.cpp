@@ -8,6 +8,7 @@
 #include "pg/values/TimeZones.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
+#include "runtime/Number.h"
 
 namespace {
 
@@ -50,10 +51,11 @@ ParsedTimeStamp ReadPersonsTime(std::string_view text, TDataType type) {
     return result;
 }
 
-// "2024-01-02 03:04:05.678901+02:30" or a part of it, as the server writes nearly all values. Nothing for any other text.
+// "2024-01-02 03:04:05.678901+02:30 BC" or a part of it, as the server writes nearly all values. Nothing for any other text.
 std::optional<ParsedTimeStamp> ParseIso(std::string_view text) {
+    const bool isBC = text.ends_with(" BC");
     const char* at = text.data();
-    const char* const end = at + text.size();
+    const char* const end = at + text.size() - (isBC ? 3 : 0);
     bool isRight = true;
     const auto take = [&](int digits) {
         int number = 0;
@@ -71,7 +73,11 @@ std::optional<ParsedTimeStamp> ParseIso(std::string_view text) {
     DateTimeFields fields{2000, 1, 1};
     const bool hasDate = text.find(':') != 2;
     if (hasDate) {
-        fields.Year = take(4), isRight &= skip('-');
+        constexpr int beyondLast = 10'000'000;
+        for (fields.Year = take(4); at != end && IsDigit(*at) && fields.Year < beyondLast; ++at)
+            fields.Year = fields.Year * 10 + (*at - '0');
+        if (isBC) fields.Year = 1 - fields.Year;
+        isRight &= skip('-');
         fields.Month = take(2), isRight &= skip('-');
         fields.Day = take(2);
     }
@@ -101,6 +107,8 @@ std::optional<ParsedTimeStamp> ParseIso(std::string_view text) {
 ParsedTimeStamp Parse(std::string_view text, TDataType type, const CodecSettings& settings) {
     if (settings.DateStyle == TDateStyle::dsUnknown) return ReadPersonsTime(text, type);
     if (const auto parsed = ParseIso(text)) return *parsed;
+    if (settings.DateStyle == TDateStyle::dsISO && type != dtPgTime && ReadInfinity(text) == 0)
+        RaiseInvalid(text, "is in an unclear DateStyle. Set that in a statement of its own");
     return ReadTimeLiteral(text, type, settings, true);
 }
 

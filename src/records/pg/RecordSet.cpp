@@ -209,7 +209,6 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     const auto getSettings = [&source, &connection, own = connection.GetCodecSettings()] {
         auto settings = source.GetCodecSettings();
         if (&source == &connection) return settings;
-        settings.StyledTypes = connection.GetTypes().GetStyledTypes();
         settings.Abbreviations = own.Abbreviations;
         settings.Money = own.Money;
         return settings;

@@ -114,9 +114,10 @@ private:
     std::shared_ptr<TPgSideReading> RunBeside(RowReader& reader, const std::string& name);
     void StartReadAhead();
     void CountReturned(std::size_t rows);
-    const PgRecordOrigin* GetOrigin() const;  // nullptr when there is no result
-    CodecSettings GetSettings() const;        // those of the connection, and what the values were read with
-    void CheckDatabase() const;               // raises when the connection is in another one than the records are from
+    const PgRecordOrigin* GetOrigin() const;          // nullptr when there is no result
+    CodecSettings GetSettings() const;                // those of the connection, and what the values were read with
+    void CheckDatabase() const;                       // raises when the connection is in another one than the records are from
+    void CheckStyles(const TFieldDesc& field) const;  // the same for a DateStyle that a text of the server may depend on
     void FindEncryptedFields();
     void ReadLargeObjects(std::size_t first);
 

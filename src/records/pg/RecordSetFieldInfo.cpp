@@ -22,6 +22,19 @@ void TPgSQLRecordSet::CheckDatabase() const {
     }
 }
 
+// What the server wrote as 3/2/2024 or -1 2:00 may mean something else to it by now. Arrays, ranges and rows have it inside, too.
+void TPgSQLRecordSet::CheckStyles(const TFieldDesc& field) const {
+    const auto* origin = GetOrigin();
+    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    if (!origin || !column || FieldOptions.KeepsStyles) return;
+    const auto* type = FindBuiltInType(column->TypeOID);
+    if (type && type->Kind == PgBuiltInType::Text) return;
+    const auto &then = origin->Settings, &now = command_.GetConnection().GetSession()->Codec;
+    const bool hasOtherOrder = then.DateStyle != TDateStyle::dsISO && then.InputOrder != now.InputOrder;
+    if (hasOtherOrder || then.SqlIntervals != now.SqlIntervals)
+        throw Exception("The records were read with another DateStyle or IntervalStyle");
+}
+
 // A field is encrypted under an alias, too. Only the catalog knows the name of its column.
 void TPgSQLRecordSet::FindEncryptedFields() {
     const auto columns = ReadColumnInfos(command_.GetConnection(), GetTables(Fields()));

@@ -6,7 +6,6 @@
 #include "data/convert/ConvertCopy.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
-#include "pg/format/StyledTypes.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
@@ -103,6 +102,7 @@ std::int32_t TPgSQLRecordSet::ShownZone(const Cell& cell, const TFieldDesc& fiel
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
     const auto& cell = field.Show(GetCell(field, record));
     if (cell.IsNull || field.DataType != dtObject) return CellToObject(cell, field.DataType, field.SubDataType);
+    CheckStyles(field);
     auto row = New<TPgRow>(field.ObjectType, GetSettings());
     row->SetAsString(cell.Text());
     return row;
@@ -148,16 +148,6 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& re
     if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {  // the server's text for the bytes, with AllFieldsAsText
         return ReadInnerText(GetOwnValue(field, cell).ToText(), dtBlob, GetSettings());
     }
-    const auto* origin = GetOrigin();
-    if (IsTextType(field.DataType) && origin && !HasLastingStyles(origin->Settings)) {
-        // The server would not read 2/3/2024 as it was written.
-        auto settings = origin->Settings;
-        const auto now = GetSettings();
-        settings.InputOrder = settings.DateOrder;
-        const bool isOther = settings.InputOrder != now.InputOrder || settings.SqlIntervals != now.SqlIntervals;
-        const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-        if (isOther && column) return Restyle(GetOwnValue(field, cell).ToText(), column->TypeOID, settings);
-    }
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
         if (IsZoned(field) && !moment->HasTimeZone) {
@@ -171,6 +161,7 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& re
     // Objects lose nothing; what has parts travels best as the text it came in.
     const bool wantsObject = family == PgFamily::ServerMoment || (family >= PgFamily::Numeric && !HasParts(family));
     if (wantsObject) return CellToObject(cell, type, field.SubDataType);
+    if (IsText(family) || HasParts(family)) CheckStyles(field);
     return GetOwnValue(field, cell);
 }
 
@@ -283,9 +274,6 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     const bool isSpelled = IsText(family) || family == PgFamily::Array || family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled)
         value = ReadText(value.ToText(), column ? TDataType{field.SubDataType} : field.DataType, settings);
-    if (value.IsText() && isSpelled && (!FindBuiltInType(typeOid) || type == oidInterval)) {
-        value = Restyle(value.ToText(), typeOid, settings);
-    }
     if (IsText(family)) {
         // A text is what the field shows, also the server's text for bytes. One that is too long is for the server to refuse.
         const auto text = value.IsText() ? value.ToText() : ValueToText(value, type, settings);

@@ -1,7 +1,6 @@
 #include "records/pg/Row.h"
 
 #include "pg/format/Encoders.h"
-#include "pg/format/StyledTypes.h"
 #include "pg/format/TextReader.h"
 #include "pg/statement/LargeObject.h"
 #include "pg/values/QuotedText.h"
@@ -14,11 +13,6 @@
 namespace {
 
 [[noreturn]] void RaiseInvalidRow() { throw EConvertError("Invalid ROW string"); }
-
-// The text of an array or a range means the same when the row is sent under other styles.
-std::string GetLastingText(const TAttribute& attribute, const std::string& text, const CodecSettings& settings) {
-    return FindBuiltInType(attribute.WireType) ? text : Restyle(text, attribute.WireType, settings);
-}
 
 // In whose form the values of an attribute are read. Those of a domain are like those of the type below it.
 TDataType GetReadType(const TAttribute& attribute) {
@@ -52,7 +46,7 @@ std::string JoinRow(const RowTexts& values) {
     std::string text = "(";
     for (const auto& value : values) {
         if (&value != values.data()) text += ',';
-        if (value) AppendQuoted(text, *value, PgTextParts::Row);
+        if (value) AppendQuoted(text, *value, "(),");
     }
     return text += ')';
 }
@@ -130,7 +124,7 @@ Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& given) c
         large && attribute.WireType == oidOid ? Variant(std::int64_t{large->GetOID()}) : GetContent(given, attribute.WireType);
     if (value.IsText()) {
         if (!attribute.ObjectType) {
-            return ReadText(GetLastingText(attribute, value.ToText(), settings_), GetReadType(attribute), settings_);
+            return ReadText(value.ToText(), GetReadType(attribute), settings_);
         }
         auto row = New<TPgRow>(attribute.ObjectType, settings_);
         row->SetAsString(value.ToText());
@@ -166,9 +160,8 @@ void TPgRow::SetAsString(std::string_view text) {
     for (std::size_t i = 0; i < values.size(); ++i) {
         const auto& attribute = type_->Attributes[i];
         if (!texts[i]) continue;
-        values[i] = attribute.ObjectType
-                        ? ToAttribute(attribute, *texts[i])
-                        : ReadInnerText(GetLastingText(attribute, *texts[i], settings_), GetReadType(attribute), settings_);
+        values[i] = attribute.ObjectType ? ToAttribute(attribute, *texts[i])
+                                         : ReadInnerText(*texts[i], GetReadType(attribute), settings_);
     }
     values_ = std::move(values);
     SetIsNull(false);

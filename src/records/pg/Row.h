@@ -37,7 +37,7 @@ public:
     // Raises "Cannot convert type" for a value that is none of the attribute's type.
     void SetAttributeValue(std::string_view path, const Variant& value);
 
-    // (1,"two words"), in a form that means the same in every session. Only money is written as in the row's own.
+    // (1,"two words"). Dates mean the same in every session; money, arrays and ranges are written as in the row's own.
     std::string GetAsString() const override;
     std::string JoinTexts(SpellMember spell) const override;
     void SetAsString(std::string_view text) override;

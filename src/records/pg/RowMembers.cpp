@@ -65,9 +65,7 @@ RowMembers::RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, cons
 
 void RowMembers::SetSettings(const CodecSettings& settings) {
     settings_ = settings;
-    settings_.ClientEncoding = nullptr;  // the text of the row has been decoded by now, and its dates are spelled anew
-    settings_.DateStyle = TDateStyle::dsISO;
-    settings_.DateOrder = TDateOrder::doYMD;
+    settings_.ClientEncoding = nullptr;  // the text of the row has been decoded by now
 }
 
 void RowMembers::Fill(Cell* cells, Arena& memory) const {

@@ -18,7 +18,7 @@ public:
     RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, const CodecSettings& settings);
     void SetSettings(const CodecSettings& settings);
 
-    // Fills the cells of the members from those of their columns, whose texts mean the same in every session (Restyle).
+    // Fills the cells of the members from those of their columns.
     void Fill(Cell* cells, Arena& memory) const;
     // The same for a new record, whose first cells hold the columns.
     void Read(Cell* cells, Arena& memory) const;

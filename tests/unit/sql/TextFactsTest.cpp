@@ -48,6 +48,19 @@ TEST(TextFactsTest, SettingsByAFunction) {
             "SET TimeZone = 'UTC'"});
 }
 
+TEST(TextFactsTest, OtherStylesForAPart) {
+    const auto maySet = [](const char* sql) { return ParseSql(sql).MaySetStyles(); };
+    for (const auto* sql :
+         {"SET datestyle = 'SQL'; SELECT a FROM t", "SELECT 1; reset all", "DO $$ $$; SELECT a FROM t",
+          "SELECT f(); SELECT a FROM t", "COMMIT; SELECT a FROM t", "SELECT set_config('DateStyle', 'SQL', true), a"}) {
+        EXPECT_TRUE(maySet(sql)) << sql;
+    }
+    for (const auto* sql : {"SET datestyle = 'SQL'", "SELECT f()", "CREATE TEMP TABLE t AS SELECT now(); SELECT a FROM t",
+                            "BEGIN; UPDATE t SET a = 'SET'; SELECT a FROM t"}) {
+        EXPECT_FALSE(maySet(sql)) << sql;
+    }
+}
+
 TEST(TextFactsTest, SearchPathsOfTheSession) {
     Expect(&TextFacts::SetsSearchPath,
            {"set Search_Path to a, b", "SET SESSION SCHEMA 'a'", "/* x */ RESET ALL", "SELECT 1; RESET search_path",

@@ -152,21 +152,6 @@ TEST_F(BlocksTest, ComeOnAnotherSessionThatSeesTheSame) {
     EXPECT_EQ(Read(), 60);
 }
 
-// The session that opened them has asked about these types, not the one that reads them.
-TEST_F(BlocksTest, HaveDatesInsideOfTheProgramsOwnTypes) {
-    Run("CREATE TYPE stay AS (day date); CREATE TABLE stays AS SELECT '(2024-02-13)'::stay FROM generate_series(1, 20)");
-    Run("SET datestyle = 'German'");
-    Open("SELECT stay FROM stays");
-    std::string days;
-    for (int i = 0; i < 20; ++i) {
-        if (i == 10) Run("TRUNCATE stays");  // the other session is in its own style from now on
-        days += rows_->GetFieldAsVariant(rows_->Fields()[0], *rows_->GetNextRecord()).ToText();
-    }
-    while (days.starts_with("(2024-02-13)")) days.erase(0, 12);
-    EXPECT_EQ(days, "");
-    Run("DROP TABLE stays; DROP TYPE stay");
-}
-
 // What a login finds there may have changed since, and a transaction that waits for its program may have no long life.
 TEST_F(BlocksTest, StayWhereAnotherSessionWouldDiffer) {
     const std::pair<const char*, const char*> settings[] = {

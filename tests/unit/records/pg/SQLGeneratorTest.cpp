@@ -1269,46 +1269,4 @@ TEST_F(SQLGeneratorTest, EncryptsFields) {
     EXPECT_THROW(records.Reopen(), Exception);
 }
 
-// Two records whose days and months are swapped. The one that was read is found again by its old values.
-TEST_F(SQLGeneratorTest, FindsRecordsByDatesInside) {
-    Run("CREATE TYPE pg_temp.stay AS (town text, day date, season daterange)");
-    Run("CREATE DOMAIN pg_temp.period AS daterange");
-    const std::pair<std::string, std::string> columns[] = {
-        {"date", "$"},
-        {"date[]", "ARRAY[$]"},
-        {"daterange", "daterange($, $ + 1)"},
-        {"tstzrange", "tstzrange($::timestamptz, NULL)"},
-        {"datemultirange", "datemultirange(daterange($, $ + 1))"},
-        {"pg_temp.period", "daterange($, $ + 1)"},
-        {"pg_temp.stay", "ROW('Ulm', $, daterange($, $ + 1))::pg_temp.stay"},
-        {"pg_temp.stay[]", "ARRAY[ROW('Ulm', $, daterange($, $ + 1))::pg_temp.stay]"},
-    };
-    for (const bool objects : {false, true}) {
-        auto& options = connection.Settings.TypeOptions;
-        options.CompositeTypes = options.ArrayTypes = options.DomainTypes = objects;
-        for (const std::string key : {"", " PRIMARY KEY"}) {
-            for (auto [type, value] : columns) {
-                for (const std::string before : {"ISO", "SQL, DMY", "German"}) {
-                    SCOPED_TRACE(type + key + " " + before + (objects ? " objects" : ""));
-                    Run("SET datestyle = '" + before + "'");
-                    Run("DROP TABLE IF EXISTS pg_temp.stays");
-                    Run("CREATE TABLE pg_temp.stays (v " + type + key + ", n int)");
-                    auto sql = value;
-                    for (auto at = sql.find('$'); at != sql.npos; at = sql.find('$')) sql.replace(at, 1, "d");
-                    Run("INSERT INTO pg_temp.stays SELECT " + sql + ", 0 FROM unnest(ARRAY['2024-02-03'::date, '2024-03-02']) d");
-                    TPgSQLRecordSet records(connection);
-                    TCustomPgSQLGenerator generator(records);
-                    Edit(records, generator, "SELECT v, n FROM pg_temp.stays ORDER BY v");
-                    Run("SET datestyle = 'SQL, MDY'");
-                    records.GetNextRecord();
-                    touched = "none";
-                    Change(records, "n", 7);
-                    EXPECT_EQ(touched, "1");
-                    EXPECT_EQ(Run("SELECT n FROM pg_temp.stays ORDER BY v"), "7;0;");
-                }
-            }
-        }
-    }
-}
-
 }  // namespace
