@@ -98,10 +98,10 @@ void StatementRun::SplitItems(const ParameterTypes& declaredTypes) {
     }
 }
 
-void StatementRun::Begin(const ParameterTypes& kinds, KnownStatement& known, bool isAsked) const {
+void StatementRun::Begin(const ParameterTypes& kinds, KnownStatement& known) const {
     const auto zone = protocol_.GetParameterStatus("TimeZone");
     const bool keepsOurTime = (zone == "UTC" || zone == "Etc/UTC") && std::string_view(tzname[0]) == "UTC";
-    ::Begin(sql_, kinds, keepsOurTime, isAsked, known);
+    ::Begin(sql_, kinds, keepsOurTime, known);
 }
 
 namespace {
@@ -153,8 +153,8 @@ void StatementRun::Learn(const StatementDescription& description, KnownStatement
 }
 
 // For these values the text is as good as new.
-void StatementRun::Forget(bool isAsked) const {
-    for (const auto& [kinds, known] : known_) Begin(kinds, *known, isAsked);
+void StatementRun::Forget() const {
+    for (const auto& [kinds, known] : known_) Begin(kinds, *known);
 }
 
 // Running
@@ -260,10 +260,6 @@ bool StatementRun::GoesAgain(const EPgError& error) {
     }
     if (!mayTry_ || request_->RefusedValues()) return false;
     if (FindOtherTypes(sql_, error, known)) return true;
-    if (!hasAsked_ && IsAboutTypes(code)) {
-        Forget(true);
-        if (IsOpen(known)) return true;
-    }
     GiveUp();
     return way_.IsTrial || hasAsked_;
 }

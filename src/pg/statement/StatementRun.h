@@ -55,8 +55,8 @@ private:
     ParameterTypes GetKinds(int item) const;
     void FindColumnKinds();
     void SplitItems(const ParameterTypes& declaredTypes);
-    void Begin(const ParameterTypes& kinds, KnownStatement& known, bool isAsked = false) const;
-    void Forget(bool isAsked = false) const;
+    void Begin(const ParameterTypes& kinds, KnownStatement& known) const;
+    void Forget() const;
     void GiveUp();
     KnownStatement& GetFirst() const { return *ranges_.front().Known; }
     const std::string& GetText(const KnownStatement& known) const { return known.Text.empty() ? *text_ : known.Text; }

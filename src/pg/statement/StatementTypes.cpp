@@ -15,6 +15,24 @@ namespace {
 
 bool HasNoZone(std::uint32_t kind) { return kind == oidDate || kind == oidTime || kind == oidTimeStamp; }
 
+// In at >= :a AND at < :a + interval '1 day' both have the zone of the server.
+bool AreCalculatedWith(const ParsedSql& sql, const ParameterTypes& kinds) {
+    for (std::size_t i = 0; i < kinds.size(); ++i) {
+        if (HasNoZone(kinds[i]) && sql.Places[i] == Elsewhere) return true;
+    }
+    return false;
+}
+
+// The server is to tell the types of the columns, and not only to take the constants.
+bool OpenColumns(const ParsedSql& sql, KnownStatement& known) {
+    if (!known.WireTypes.empty()) return false;  // it has
+    bool areClosed = false;
+    for (std::size_t i = 0; i < known.Types.size(); ++i) {
+        if (sql.Places[i] == Compared || sql.Places[i] == Stored) areClosed |= std::exchange(known.Types[i], 0) != 0;
+    }
+    return areClosed;
+}
+
 // Where rows are grouped by an expression with a :name, it must have the same marker everywhere. The others are gone from the
 // text, and take any type.
 bool JoinNames(const ParsedSql& sql, KnownStatement& known) {
@@ -52,33 +70,23 @@ bool ChangeFloat(const ParsedSql& sql, const EPgError& refusal, KnownStatement& 
 
 }  // namespace
 
-void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime, bool isAsked, KnownStatement& known) {
+void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime, KnownStatement& known) {
     constexpr TParsedSQLType silent[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete};
     known = {.Kinds = kinds, .Types = kinds};
     known.HasStyles = !sql.IsShow && std::ranges::find(silent, sql.Type) == std::end(silent);
     if (!sql.TakesValues()) return void(known.Types.assign(kinds.size(), 0));
-
-    bool isCalculatedWith = false;
-    for (std::size_t i = 0; i < kinds.size(); ++i) isCalculatedWith |= HasNoZone(kinds[i]) && sql.Places[i] == Elsewhere;
-    std::vector<std::size_t> open;  // the values whose types a column may change, or what the server expects
+    const bool areCalculatedWith = AreCalculatedWith(sql, kinds);
+    bool areSure = true;
     for (std::size_t i = 0; i < kinds.size(); ++i) {
         const auto kind = kinds[i];
         const auto place = sql.Places[i];
-        if (place == Untyped) {
-            if (kind == 0) known.Types[i] = oidText;
-            continue;
-        }
-        // In at >= :a AND at < :a + interval '1 day' both have the zone of the server.
-        const bool isConstant = HasNoZone(kind) && place == Compared && isCalculatedWith;
-        if (kind == 0 || isConstant || (place == Elsewhere && kind != oidFloat8 && kind != oidUnknown)) continue;
-        open.push_back(i);
-        const bool isSafe = kind == oidBool || IsIntegerType(kind) || (HasNoZone(kind) && keepsOurTime) ||
-                            (kind == oidNumeric && place == Compared);
-        isAsked |= !isSafe;
+        if (place == Untyped && kind == 0) known.Types[i] = oidText;
+        if (place == Elsewhere && (kind == oidFloat8 || kind == oidUnknown)) known.Types[i] = 0;
+        if (place == Elsewhere || place == Untyped || kind == 0) continue;
+        const bool isConstant = HasNoZone(kind) && (keepsOurTime || (areCalculatedWith && place == Compared));
+        areSure &= isConstant || kind == oidBool || IsIntegerType(kind) || (kind == oidNumeric && place == Compared);
     }
-    if (isAsked) {
-        for (const auto i : open) known.Types[i] = 0;
-    }
+    if (!areSure) OpenColumns(sql, known);
 }
 
 bool IsOpen(const KnownStatement& known) {
@@ -86,10 +94,13 @@ bool IsOpen(const KnownStatement& known) {
 }
 
 bool DeclareMore(const ParsedSql& sql, KnownStatement& known) {
+    const bool areCalculatedWith = AreCalculatedWith(sql, known.Kinds);
     bool areMore = false;
     for (std::size_t i = 0; i < known.Types.size(); ++i) {
-        if (known.Types[i] != 0 || known.Kinds[i] == 0) continue;
-        known.Types[i] = GetOwnType(known.Kinds[i], known.WireTypes[i], sql.Places[i]);
+        const auto kind = known.Kinds[i], type = known.WireTypes[i];
+        if (known.Types[i] != 0 || kind == 0) continue;
+        const bool isConstant = areCalculatedWith && HasNoZone(kind) && (type == oidTimeStampTZ || type == oidTimeTZ);
+        known.Types[i] = isConstant && sql.Places[i] == Compared ? kind : GetOwnType(kind, type, sql.Places[i]);
         areMore |= known.Types[i] != 0;
     }
     return areMore;
@@ -100,6 +111,6 @@ bool FindOtherTypes(const ParsedSql& sql, const EPgError& refusal, KnownStatemen
         const auto kind = known.Kinds.at(untyped - 1);
         return std::exchange(known.Types[untyped - 1], kind != 0 ? kind : std::uint32_t{oidText}) == 0;
     }
-    return IsAboutGroups(refusal.ErrorCode) ? JoinNames(sql, known)
-                                            : IsAboutTypes(refusal.ErrorCode) && ChangeFloat(sql, refusal, known);
+    if (IsAboutGroups(refusal.ErrorCode)) return JoinNames(sql, known);
+    return IsAboutTypes(refusal.ErrorCode) && (OpenColumns(sql, known) || ChangeFloat(sql, refusal, known));
 }

@@ -15,8 +15,8 @@
 // as in name = 5.
 
 // What is taken for granted of a new text with values of these types. keepsOurTime: the server's clock is ours, so moments
-// without a zone are the same to both. isAsked: the server is to tell the type of each column.
-void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime, bool isAsked, KnownStatement& known);
+// without a zone are the same to both.
+void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime, KnownStatement& known);
 
 // Whether the server must tell the types of some values, for texts and None are right for any.
 bool IsOpen(const KnownStatement& known);
