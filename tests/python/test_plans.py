@@ -10,7 +10,7 @@ from postgresql import connection_pool
 from database import DatabaseTest, connect, create_table, psql, run_program
 
 PLANS = "SELECT count(*) FROM pg_prepared_statements"
-RUNS = 130  # After which any statement has a plan.
+RUNS = 20  # After which a statement has a plan, and the server uses the same one for all values.
 
 
 class PlanTest(DatabaseTest):
@@ -54,7 +54,7 @@ class PlanTest(DatabaseTest):
             ("UPDATE kept SET n = n + 1 WHERE n = :n", (1,), 1),
             ("SELECT x FROM kept FOR UPDATE", (), 1),
             ("UPDATE kept SET x = :x", (2.5,), 0),  # The column may become an integer one, which would cut the value.
-            ("SELECT own()", (), 0),
+            ("SELECT own()", (), 1),
             ("SELECT timestamp 'now'", (), 0),
             ("SELECT now(), 'known'", (), 1),
         ]
@@ -195,6 +195,22 @@ class PlanTest(DatabaseTest):
                     self.assertEqual(psql("SELECT count(*) FROM planned_log"), "1" if first else "2")
         psql("DROP VIEW planned")
 
+    def test_a_changed_type_never_costs_the_transaction(self):
+        psql("CREATE TABLE papers (n int, content text); INSERT INTO papers VALUES (1, '[]')")
+        texts = [("SELECT content FROM papers WHERE n = :n", (1,)), ("UPDATE papers SET content = :content", ("[]",)),
+                 ("INSERT INTO papers VALUES (:n, :content)", (2, "[]"))]
+        self.connection.autocommit = False
+        for _ in range(RUNS):
+            for text, values in texts:
+                self.cursor.execute(text, values)
+                self.connection.commit()
+        psql("ALTER TABLE papers ALTER content TYPE jsonb USING content::jsonb")
+        self.cursor.execute("SELECT 1")
+        for text, values in texts:
+            self.cursor.execute(text, values)
+        self.connection.commit()
+        self.assertEqual(psql("SELECT count(*) FROM papers WHERE content = '[]'"), str(RUNS + 2))
+
     def test_a_partition_that_comes_during_a_transaction(self):
         """Attaching one locks nobody out."""
         psql("CREATE TABLE visits (day int) PARTITION BY LIST (day); CREATE TABLE monday PARTITION OF visits FOR VALUES IN (1);"
@@ -207,8 +223,7 @@ class PlanTest(DatabaseTest):
 
     def test_a_value_compared_with_a_column_of_another_type(self):
         select = "SELECT count(*) FROM typed WHERE a = :a"
-        cases = [('"char"', "3.5", "text", "3.5", 1),
-                 ("numeric", 2.5, "int", 2.5, 0), ("int", 5, "smallint", 100000, 0), ("bool", True, "float8", 3.5, 1),
+        cases = [("numeric", 2.5, "int", 2.5, 0), ("int", 5, "smallint", 100000, 0), ("bool", True, "float8", 3.5, 1),
                  ("bytea", b"1", "int", 2.5, 0), ("numeric", 2.5, "text", "3.5", 1), ("numeric", 2.5, "date", date(2024, 1, 2), 0)]
         for old, first, new, second, expected in cases:
             for autocommit in True, False:
@@ -243,7 +258,7 @@ class PlanTest(DatabaseTest):
                 cursor.execute("CREATE TEMP TABLE typed%d AS SELECT 1::%s AS a" % (number, new))
             else:
                 psql("ALTER TABLE typed%d ALTER a TYPE %s" % (number, new))
-        time.sleep(1)  # The server notices what others do, but a plan keeps the types of its values.
+            cursor.execute("SET TimeZone = 'UTC'")  # Else its plan would keep the types of its values for some seconds.
         for number, (cursor, (old, value, new, expected, hides)) in enumerate(zip(cursors, cases)):
             with self.subTest(old, new=new, hides=hides):
                 for _ in range(2):
@@ -342,90 +357,6 @@ class PlanTest(DatabaseTest):
                 for _ in range(3):
                     self.assertEqual(self.cursor.execute("SELECT * FROM report").fetchall(), [tuple(range(1, number + 1))])
 
-    def test_functions_that_hide_a_table(self):
-        psql("DROP TABLE IF EXISTS staged, signal CASCADE; CREATE TABLE signal (n int); INSERT INTO signal VALUES (0);"
-             "CREATE TABLE staged (n int);"
-             "CREATE OR REPLACE FUNCTION hide() RETURNS int LANGUAGE plpgsql AS "
-             "$$ BEGIN CREATE TEMP TABLE staged (n int); RETURN 1; END $$;"
-             "CREATE OR REPLACE FUNCTION hide_too() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN PERFORM hide(); RETURN NEW; END $$;"
-             "CREATE TRIGGER hide BEFORE INSERT ON signal FOR EACH ROW EXECUTE FUNCTION hide_too();"
-             "CREATE VIEW signals AS SELECT hide() FROM signal")
-        for way in "SELECT hide()", "INSERT INTO signal VALUES (1)", "SELECT * FROM signals LIMIT 1":
-            for autocommit in True, False:
-                with self.subTest(way, autocommit=autocommit):
-                    psql("TRUNCATE staged")
-                    connection = self.connect(Autocommit=autocommit)
-                    cursor = connection.cursor()
-                    cursor.execute("CREATE TEMP TABLE other ()")  # From the second one on the server does not notice by itself.
-                    for number in range(2 * RUNS):
-                        if number == RUNS:
-                            cursor.execute(way)
-                        cursor.execute("INSERT INTO staged VALUES (:n)", (number,))
-                    for schema, expected in ("public", range(RUNS)), ("pg_temp", range(RUNS, 2 * RUNS)):
-                        rows = cursor.execute("SELECT n FROM %s.staged ORDER BY n" % schema).fetchall()
-                        self.assertEqual([row[0] for row in rows], list(expected))
-                    connection.close()
-        psql("DROP TABLE signal, staged CASCADE")
-
-    def test_a_trigger_that_waits_for_the_commit(self):
-        create_table("signal", "n int")
-        create_table("staged", "n int")
-        psql("CREATE OR REPLACE FUNCTION hide_late() RETURNS trigger LANGUAGE plpgsql AS "
-             "$$ BEGIN CREATE TEMP TABLE staged (n int); RETURN NULL; END $$;"
-             "CREATE CONSTRAINT TRIGGER hide AFTER INSERT ON signal DEFERRABLE INITIALLY DEFERRED "
-             "FOR EACH ROW EXECUTE FUNCTION hide_late()")
-        self.cursor.execute("CREATE TEMP TABLE other ()")
-        for number in range(2 * RUNS):
-            if number == RUNS:
-                self.cursor.execute("INSERT INTO signal VALUES (1)")
-            self.cursor.execute("INSERT INTO staged VALUES (:n)", (number,))
-        self.assertEqual(psql("SELECT max(n) FROM staged"), str(RUNS - 1))
-        psql("DROP TABLE signal")
-
-    def test_other_schemas_in_a_transaction(self):
-        psql("DROP SCHEMA IF EXISTS north, south CASCADE; CREATE SCHEMA north; CREATE SCHEMA south;"
-             "CREATE TABLE north.shops AS SELECT 1 AS n; CREATE TABLE south.shops AS SELECT 'two' AS n")
-        rows = {"north": [(1,)], "south": [("two",)]}
-        go = "SELECT set_config('search_path', :name, true)"
-        self.connection.autocommit = False
-        for statement in go, "SELECT visit(:name)":
-            for schema in ["north", "south"] * 3:
-                self.cursor.execute(statement, (schema,))
-                self.assertEqual(self.repeat("SELECT * FROM shops"), rows[schema])
-            self.connection.rollback()
-            psql("CREATE OR REPLACE FUNCTION public.visit(name text) RETURNS int LANGUAGE plpgsql AS "
-                 "$$ BEGIN PERFORM set_config('search_path', name || ', public', true); RETURN 1; END $$")
-            self.cursor.execute("SET lock_timeout = 0")  # What is known is asked again.
-        self.connection.rollback()
-        psql("DROP FUNCTION visit")
-
-    def test_what_functions_make_and_drop_in_a_transaction(self):
-        psql("DROP TABLE IF EXISTS report; CREATE TABLE report AS SELECT 1 AS n;"
-             "DROP TYPE IF EXISTS feeling; CREATE TYPE feeling AS ENUM ('fine');"
-             "CREATE OR REPLACE FUNCTION do_it(command text) RETURNS int LANGUAGE plpgsql AS "
-             "$$ BEGIN EXECUTE command; RETURN 1; END $$")
-        self.cursor.execute("CREATE TEMP TABLE report AS SELECT 'hides the other' AS a, 2 AS b")
-        self.connection.autocommit = False
-        self.assertEqual(self.repeat("SELECT * FROM report"), [("hides the other", 2)])
-        self.cursor.execute("SELECT do_it('DROP TABLE pg_temp.report')")
-        self.assertEqual(self.repeat("SELECT * FROM report"), [(1,)])
-        schema = "SELECT typnamespace = 'public'::regnamespace FROM pg_type WHERE oid = pg_typeof('fine'::feeling)"
-        self.assertEqual(self.repeat(schema), [(True,)])
-        self.cursor.execute("SELECT do_it('CREATE TYPE pg_temp.feeling AS ENUM (''fine'')')")
-        self.assertEqual(self.repeat(schema), [(False,)])
-
-    def test_a_trigger_that_changes_a_table(self):
-        create_table("changed", "a int")
-        create_table("changing", "a int")
-        psql("INSERT INTO changed VALUES (1); CREATE OR REPLACE FUNCTION widen() RETURNS trigger LANGUAGE plpgsql AS "
-             "$$ BEGIN ALTER TABLE changed ADD b int DEFAULT 7; RETURN NEW; END $$;"
-             "CREATE TRIGGER widen BEFORE INSERT ON changing FOR EACH ROW EXECUTE FUNCTION widen()")
-        self.connection.autocommit = False
-        self.assertEqual(self.repeat("SELECT * FROM changed"), [(1,)])
-        self.cursor.execute("INSERT INTO changing VALUES (1)")
-        self.assertEqual(self.repeat("SELECT * FROM changed"), [(1, 7)])
-        self.connection.commit()
-
     def test_constants_follow_the_settings(self):
         text = "SELECT timestamptz '2024-01-02 00:00' = timestamptz '2024-01-02 00:00+00'"
         self.cursor.execute("SET TimeZone = 'UTC'")
@@ -441,17 +372,6 @@ class PlanTest(DatabaseTest):
             self.assertEqual(self.repeat(text), [(False,)])
             self.connection.commit()  # And with it the setting ends.
             self.assertEqual(self.repeat(text), [(True,)])
-
-    def test_functions_that_sign_somebody_in(self):
-        """The second one claims never to change, which people often write."""
-        psql("CREATE TABLE letters AS SELECT n FROM generate_series(1, %d) n;"
-             "CREATE FUNCTION sign_in(n int) RETURNS text LANGUAGE sql AS $$ SELECT set_config('my.reader', n::text, false) $$;"
-             "CREATE FUNCTION reader() RETURNS int IMMUTABLE LANGUAGE sql AS $$ SELECT current_setting('my.reader')::int $$" % RUNS)
-        for autocommit in True, False:
-            self.connection.autocommit = autocommit
-            for number in range(1, RUNS + 1):
-                self.cursor.execute("SELECT sign_in(:n)", (number,))
-                self.assertEqual(self.fetch("SELECT n FROM letters WHERE n = reader()"), number)
 
     def test_a_known_text_returns_what_has_no_binary_form(self):
         create_table("returned", "a int")

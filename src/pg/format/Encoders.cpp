@@ -308,11 +308,6 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
     }
 }
 
-bool SurvivesCasts(std::uint32_t typeOid, bool isStored) {
-    const auto casts = TypeOf(typeOid).Casts;
-    return casts == PgBuiltInType::CastsKeep || (casts == PgBuiltInType::CastsChangeStored && !isStored);
-}
-
 bool WriteValue(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bool binary, const CodecSettings& settings) {
     if (value.IsNull()) return false;
     if (binary) {

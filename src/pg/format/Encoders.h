@@ -24,10 +24,6 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 bool IsNumberType(std::uint32_t typeOid);
 bool IsIntegerType(std::uint32_t typeOid);
 
-// Whether the server keeps all of a value when it casts the old type to the new one, or refuses the value. More casts apply to
-// values that are stored in a column than to those that are only compared.
-bool SurvivesCasts(std::uint32_t typeOid, bool isStored);
-
 // Appends the value's bytes, without a length; false for NULL, which has none. The server receives exactly the given value.
 // A value that the type cannot hold raises EConvertError, and then nothing has been appended.
 bool WriteValue(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bool binary, const CodecSettings& settings);

@@ -68,7 +68,6 @@ void ProtocolState::Take(const PgRequest& request) {
     CheckUsable();
     lastWords_.reset();
     user_ = &request;
-    ++requests_;
 }
 
 void ProtocolState::Release(const PgRequest& request) {
@@ -170,7 +169,6 @@ void ProtocolState::ClosePortalLater(const std::string& name) {
 void ProtocolState::ReadSentCloses() {
     if (sentCloses_ == 0) return;
     PgRequest(*this).Run();
-    LastRequestWasHarmless();
 }
 
 void ProtocolState::CloseDone() {

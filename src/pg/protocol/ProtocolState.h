@@ -70,11 +70,6 @@ public:
     bool IsRedshift = false;      // such a server knows no Close messages
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
-    // How often something may have changed more than data: each request counts, but for those that are known to be harmless, and
-    // so does each change below.
-    std::uint64_t CountDisturbances() const { return requests_ + changes_; }
-    void LastRequestWasHarmless() { --requests_; }
-
     std::uint64_t CountTransactions() const { return transactions_; }  // that have ended; most of them had one statement
 
     // Behind a pooler, where each transaction may run in another session of the server; else nullptr.
@@ -159,7 +154,6 @@ private:
     bool broken_ = true;
     PgRequest* started_ = nullptr;
     std::unique_ptr<PgRequest> leftBehind_;  // which is then started_
-    std::uint64_t requests_ = 0;             // without the harmless ones
     char transactionStatus_ = 'I';
     std::uint64_t transactions_ = 0;
     std::shared_ptr<TransactionFate> fate_;  // when somebody watches the open transaction

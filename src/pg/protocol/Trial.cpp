@@ -43,7 +43,6 @@ bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandl
             request.Execute("");
             if (!end.empty()) request.Prelude(end);
             request.Run();
-            protocol.LastRequestWasHarmless();
             if (isRetry) protocol.SetParameterStatus("in_hot_standby", "on");
             return true;
         } catch (const EPgError& error) {

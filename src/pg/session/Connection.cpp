@@ -118,7 +118,7 @@ void TPgSQLConnection::Disconnect() {
         session_->Protocol.Terminate();
         session_->Protocol.ServerVersionFull.clear();
     } else {
-        known_->Statements.Plans.EndCalm();
+        known_->Statements.Plans.End();
         session_ = ownSession_;  // only here, since other threads may be reading it
     }
     ForgetServer();

@@ -104,7 +104,7 @@ void TPgSQLConnection::AskForSettings() {
 void TPgSQLConnection::ResetSession() {
     auto& protocol = GetProtocol();
     protocol.CheckUsable();  // whoever has the session must be able to give it back
-    known_->Statements.Plans.EndCalm();
+    known_->Statements.Plans.End();
     protocol.StartAnew();
     if (auto* lent = protocol.GetLent()) lent->SetSearchPath({});
     reset_ = std::make_unique<PgRequest>(protocol);

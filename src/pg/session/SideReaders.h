@@ -29,9 +29,9 @@ public:
     void LeaveTables();
     bool Any() const { return !readers_.empty(); }
 
-    // What the session has told about itself, and when: by its login, and by how often it may have changed since.
+    // What the session has told about itself, and at which login.
     struct {
-        std::pair<int, std::uint64_t> AskedAt;
+        int AskedAt = 0;
         std::map<std::string, std::string> Facts;
     } Known;
 

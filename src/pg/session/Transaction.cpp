@@ -105,19 +105,18 @@ void TPgSQLTransaction::SessionClosed() {
 
 void TPgSQLTransaction::Run(std::string_view sql) { QueryText(connection_.GetProtocol(), sql); }
 
-bool TPgSQLTransaction::End(std::string_view sql) {
+void TPgSQLTransaction::End(std::string_view sql) {
     CheckActive();
-    if (joined_ && joined_->IsOpen) return false;
+    if (joined_ && joined_->IsOpen) return;
     const bool begun = ServerStatus() != 'I' || connection_.GetProtocol().IsBroken();
     waitingBegin_.clear();
     if (begun) Run(sql);
-    return begun;
 }
 
 void TPgSQLTransaction::Commit() {
     connection_.TellErrors([this] {
         const bool failed = ServerStatus() == 'E';
-        if (End("COMMIT")) session_->Protocol.LastRequestWasHarmless();
+        End("COMMIT");
         // The server takes it for a ROLLBACK, without an error.
         if (failed) RaiseRolledBack();
     });

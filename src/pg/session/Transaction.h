@@ -71,7 +71,7 @@ private:
     char ServerStatus() const;  // 'I' without a session
     std::string GetBeginSQL() const;
     void Run(std::string_view sql);
-    bool End(std::string_view sql);  // false when the server need not hear of it
+    void End(std::string_view sql);
     void RunForSavepoint(std::string_view command, std::string_view name);
 
     TPgSQLConnection& connection_;

@@ -127,14 +127,15 @@ void StatementRun::Learn(const StatementDescription& description, KnownStatement
     if (description.ParamTypes.size() != sql_.Bound.size()) protocol_.RaiseUnexpected();  // else it had refused the values
     const auto& types = connection_.GetTypes();
     known.Session = changes_;
+    known.Plan = {};
     known.ParamTypes = description.ParamTypes;
     known.WireTypes.clear();
-    // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
-    known.CanHavePlan = sql_.KeepsMeanings() && !sql_.AddsRows && !sql_.NamesTheMoment;
+    known.CanHavePlan = sql_.IsQuery() && !sql_.NamesTheMoment;
     for (std::size_t i = 0; i < description.ParamTypes.size(); ++i) {
-        known.WireTypes.push_back(types.GetWireType(description.ParamTypes[i]));
-        const bool isDeclared = known.Types.at(i) != 0;  // else the plan reads the text as what it was
-        known.CanHavePlan &= isDeclared || SurvivesCasts(known.WireTypes[i], sql_.MayStore);
+        const auto type = known.WireTypes.emplace_back(types.GetWireType(description.ParamTypes[i]));
+        // A plan keeps the types of columns, and would store 2.5 as 3 in one that holds integers by now. Texts it would refuse.
+        const bool isSafe = known.Types.at(i) != 0 || type == oidText || type == oidVarChar;
+        known.CanHavePlan &= isSafe || !sql_.MayStore;
     }
     auto& formats = known.ResultFormats;
     formats.clear();
@@ -191,10 +192,12 @@ bool StatementRun::FindWay() {
         const bool isISO = connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO;
         if (!isISO || !connection_.VersionIsEqualOrHigher(12, 0)) return false;
     }
-    if (known.CanHavePlan && !way_.IsTrial && !isBatch) {
-        const ServerPlans::Moment now = {protocol_.CountDisturbances(), protocol_.CountTransactions(), status_ != 'I',
-                                         ServerPlans::Clock::now()};
-        way_.Statement = connection_.GetKnownStatements().Plans.Choose(known.Plan, sql_.Text.size(), now);
+    // In an open transaction the server would not look for partitions that have come since, and refuse the rows that belong
+    // there.
+    const bool mayMissPartitions = status_ != 'I' && sql_.AddsRows;
+    if (known.CanHavePlan && !way_.IsTrial && !isBatch && !mayMissPartitions) {
+        auto& plans = connection_.GetKnownStatements().Plans;
+        way_.Statement = plans.Choose(known.Plan, protocol_.CountChanges(), protocol_.CountTransactions(), status_ != 'I');
     }
     return true;
 }
@@ -212,13 +215,14 @@ bool StatementRun::TryToRun() {
     connection_.GetInternalTransaction().AddBegin(*request_);
     // What the run has brought serves the next one, whatever becomes of its rows.
     const auto learn = [&] {
-        if (!HasBound() || result_.Descriptions.empty()) return;  // or the server has kept the plan
+        if (!HasBound()) known.Plan = {};  // the server may have none
+        if (!HasBound() || result_.Descriptions.empty()) return;
         const auto& answer = result_.Descriptions.front();
         // Another session has altered a column, and the next run asks again.
         if (!known.IsNew() && IsOpen(known) && answer.ParamTypes != known.ParamTypes) return Forget();
-        if (!IsSure(known) || answer.Columns != known.Columns) Learn(answer, known);
+        if (!IsSure(known) || answer.Columns != known.Columns || answer.ParamTypes != known.ParamTypes) Learn(answer, known);
     };
-    const auto start = ServerPlans::Clock::now();
+    const auto start = StatementPlan::Clock::now();
     try {
         const OnFailure learnOnFailure(learn);
         AddText();
@@ -237,12 +241,8 @@ bool StatementRun::TryToRun() {
         if (!GoesAgain(error) || !UndoAttempt(protocol_, status_, isSaved)) throw;
         return false;
     }
-    const auto time = ServerPlans::Clock::now() - start;
     learn();
-    // The time of a batch is not that of one run.
-    const bool isHabit = sql_.KeepsMeanings() &&
-                         connection_.GetKnownStatements().Plans.HasRun(known.Plan, options_.Items == 1 ? time : time.zero());
-    if (isHabit) protocol_.LastRequestWasHarmless();
+    if (options_.Items == 1) known.Plan.HasRun(StatementPlan::Clock::now() - start);
     return true;
 }
 
@@ -313,7 +313,6 @@ std::optional<EPgError> StatementRun::TryDescribing(std::vector<StatementDescrip
         }
         if (isTrial) request.Prelude(EndTrial);
         request.Run();
-        protocol_.LastRequestWasHarmless();
     } catch (const EPgError& error) {
         if (!MayBeOurFault(error.ErrorCode) || !UndoAttempt(protocol_, status_, isTrial)) throw;
         refusal = error;

@@ -109,8 +109,6 @@ struct PgBuiltInType {
     enum ValueKind : std::uint8_t { OtherKind, Text, Integer, Fraction, Moment };
     // Which values travel to the server in the binary format, bytes aside.
     enum BinaryUse : std::uint8_t { NeverBinary, BinaryObjects, BinaryUnlessText, AlwaysBinary };
-    // Whether the server changes values when it casts them to another type: no, when they are stored in a column, or always.
-    enum CastEffect : std::uint8_t { CastsKeep, CastsChangeStored, CastsChange };
 
     std::uint32_t Oid;
     std::uint32_t ArrayOid = 0;
@@ -118,7 +116,6 @@ struct PgBuiltInType {
     PgDatabaseType DatabaseType = dbNone;
     ValueKind Kind = OtherKind;
     BinaryUse Binary = NeverBinary;
-    CastEffect Casts = CastsChangeStored;
 };
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid);  // nullptr for any other OID
 std::uint32_t FindElementType(std::uint32_t arrayOid);    // 0 for any other type than an array of a type with a row here

@@ -32,12 +32,11 @@ using SessionFacts = std::map<std::string, std::string>;
 const SessionFacts& AskForFacts(TPgSQLConnection& connection, bool isOther) {
     const auto session = connection.GetSession();
     auto& [askedAt, facts] = session->SideReaders.Known;
-    const auto getState = [&] { return std::pair(session->Logins, isOther ? 0 : session->Protocol.CountDisturbances()); };
-    if (!facts.empty() && askedAt == getState()) return facts;
+    if (isOther && !facts.empty() && askedAt == session->Logins) return facts;
     const auto rows = AskForRows(connection.GetProtocol(), GetSessionQuestion(), 2);
     facts.clear();
     for (int row = 0; row < rows.RowCount(); ++row) facts[rows.GetValue(0, row)] = rows.GetValue(1, row);
-    askedAt = getState();
+    askedAt = session->Logins;
     return facts;
 }
 

@@ -14,13 +14,13 @@ class ServerPlansTest : public testing::Test {
 protected:
     char Run(char statement, std::chrono::microseconds time = 100us) {
         auto& plan = statements_[statement];
-        const auto use = plans_.Choose(plan, textSize_, {disturbances_, transactions_, isInTransaction_, now_});
+        const auto use = plans_.Choose(plan, changes_, transactions_, isInTransaction_);
         const bool isKept = std::ranges::find(server_, use.Name) != server_.end();
         EXPECT_EQ(use.IsParsed, !use.Name.empty() && isKept);
         if (!use.Name.empty() && !isKept) server_.push_back(use.Name);
+        plan.HasRun(time);
         isInTransaction_ |= !autocommit_;
-        now_ += time;
-        EndRun(plan, time);
+        transactions_ += autocommit_;
         return use.Name.empty() ? '-' : use.IsParsed ? '=' : '+';
     }
     std::string Run(std::string_view statements) {
@@ -28,91 +28,56 @@ protected:
         for (const char statement : statements) result += Run(statement);
         return result;
     }
-    void EndRun(StatementPlan& plan, std::chrono::microseconds time) {
-        disturbances_ += !plans_.HasRun(plan, time);
-        transactions_ += !isInTransaction_;
-    }
-    void RunBatch(char statement) { EndRun(statements_[statement], 0us); }
-    void RunOther() { ++disturbances_; }
     void Commit() {
         isInTransaction_ = false;
         ++transactions_;
     }
 
-    std::size_t textSize_ = 1000;
     bool canKeep_ = true;
     int names_ = 0;
     bool autocommit_ = true, isInTransaction_ = false;
     std::vector<std::string> server_;
-    ServerPlans::Clock::time_point now_{1h};
-    std::uint64_t disturbances_ = 7, transactions_ = 7;
+    std::uint64_t changes_ = 7, transactions_ = 7;
     std::map<char, StatementPlan> statements_;
     ServerPlans plans_{[this] { return canKeep_ ? "plan" + std::to_string(++names_) : ""; },
                        [this](const std::string& name) { std::erase(server_, name); }};
 };
 
-TEST_F(ServerPlansTest, HabitsHavePlansAsLongAsTheCalm) {
-    EXPECT_EQ(Run("aaaaaaaa"), "-----+==");
-    EXPECT_EQ(Run("bbabab"), "------") << "until b is a habit, too, it ends the calm each time";
-    EXPECT_EQ(Run("ababab"), "--++==");
+TEST_F(ServerPlansTest, FromTheFifthRunOnUntilSomethingChanges) {
+    EXPECT_EQ(Run("aaaaaaa"), "----+==");
+    EXPECT_EQ(Run("bbabbbb"), "--=--+=");
+    ++changes_;
+    EXPECT_EQ(Run("abab"), "++==");
     EXPECT_EQ(server_.size(), 2u);
-    Commit();
-    EXPECT_EQ(Run("ab"), "==");
-    RunOther();
-    EXPECT_EQ(Run("ababab"), "--++==");
-    EXPECT_EQ(server_.size(), 2u) << "the server has forgotten the others";
-    now_ += ServerPlans::MaxCalm;
-    EXPECT_EQ(Run("ababb"), "--++=");
-}
-
-TEST_F(ServerPlansTest, ABatchDoesNotRevivePlans) {
-    Run("aaaaaabbbbb");
-    RunOther();
-    Run("b");
-    RunBatch('a');
-    EXPECT_EQ(Run("aaa"), "-+=");
 }
 
 TEST_F(ServerPlansTest, InATransactionOnlyWhatHasRunThereHasAPlan) {
-    Run("aaaabbbbabab");
+    Run("aaaaaabbbb");
     autocommit_ = false;
     EXPECT_EQ(Run("a"), "=") << "as the first statement, with the BEGIN";
-    RunBatch('b');
-    EXPECT_EQ(Run("babab"), "-=+==") << "the batch may have had another table than the plan";
-    RunOther();
-    EXPECT_EQ(Run("babab"), "--++=");
+    EXPECT_EQ(Run("abab"), "=-=+");
     Commit();
-    EXPECT_EQ(Run("aabb"), "-+-+") << "that calm has begun inside the transaction";
-    Commit();
-    EXPECT_EQ(Run("aabb"), "==-+");
+    EXPECT_EQ(Run("abab"), "=-==");
 }
 
 TEST_F(ServerPlansTest, WhatTakesLongNeedsNone) {
     Run("aaaaaa");
     EXPECT_EQ(Run('a', 1s), '=') << "this may be a hiccup of the machine";
-    EXPECT_EQ(Run("aaa"), "-+=");
+    EXPECT_EQ(Run("aa"), "==");
     EXPECT_EQ(Run('a', 3ms), '=');
     EXPECT_EQ(Run('a', 3ms), '=');
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(Run('a'), '-');
-    EXPECT_EQ(Run("aa"), "+=");
-
+    EXPECT_EQ(Run("aaaaa"), "----=");
     for (int i = 0; i < 10; ++i) EXPECT_EQ(Run('f', 3ms), '-') << "of a server far away";
-}
-
-TEST_F(ServerPlansTest, ShortTextsNeedNoneAtFirst) {
-    textSize_ = 100;
-    EXPECT_EQ(Run("aaaaaaaaaaaa"), "----------+=");
-    textSize_ = 1;
-    EXPECT_EQ(Run("bbbbb"), "-----");
 }
 
 TEST_F(ServerPlansTest, TheServerKeepsNotTooMany) {
     for (int round = 0; round < 10; ++round) {
-        for (char statement = 'A'; statement < 'A' + 60; ++statement) Run(std::string(2, statement));
+        for (int statement = -128; statement < 128; ++statement) Run(static_cast<char>(statement));
     }
     EXPECT_LE(server_.size(), 100u);
     canKeep_ = false;
-    RunOther();
+    ++changes_;
     EXPECT_EQ(Run("AAAA"), "----");
 }
 

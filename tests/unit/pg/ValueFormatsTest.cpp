@@ -467,68 +467,6 @@ TEST_F(ValueFormats, LiteralsAreTheirValues) {
     EXPECT_EQ(ValueToLiteral(New<TPgNumeric>("-1234.50"), true), "(-1234.50)");  // money would read the text as 123.450,00 €
 }
 
-// A plan keeps the types of its parameters. When a column has another type by now, the server casts the value, and the column
-// must get what its type reads in the value's own text.
-TEST_F(ValueFormats, KnowsWhatSurvivesCasts) {
-    struct Case {
-        std::uint32_t Type;
-        std::string Value;  // one that suffers, where the type has such values
-    };
-    const std::vector<Case> cases = {
-        {oidBool, "true"},
-        {oidInt2, "5"},
-        {oidInt4, "40000"},
-        {oidInt8, "9007199254740993"},
-        {oidOid, "3000000000"},
-        {oidText, "a "},
-        {oidVarChar, "a "},
-        {oidJson, "{\"b\": 1,\"a\":1}"},
-        {oidUuid, "6f9619ff-8b86-d011-b42d-00c04fc964ff"},
-        {oidFloat4, "1.1"},
-        {oidFloat8, "2.5"},
-        {oidNumeric, "2.5"},
-        {oidMoney, "5"},
-        {oidBpChar, "a "},
-        {oidBytea, "a"},
-        {oidJsonb, "[1,2]"},
-        {oidPoint, "1,2"},
-        {oidDate, "2020-01-01 10:00"},
-        {oidTime, "10:00+05"},
-        {oidTimeTZ, "10:00"},
-        {oidTimeStamp, "2020-01-01 10:00+05"},
-        {oidTimeStampTZ, "2020-01-01 10:00"},
-        {oidInterval, "25 hours"},
-    };
-    const auto read = [&](const std::string& value) {
-        try {
-            return QueryValue(*protocol_, "SELECT (" + value + ")::text");
-        } catch (const EPgError&) {
-            return std::string("refused");
-        }
-    };
-    for (const auto& [type, value] : cases) {
-        const std::string oid = std::to_string(type), literal = "'" + value + "'";
-        const auto name = QueryValue(*protocol_, "SELECT quote_ident(typname) FROM pg_type WHERE oid = " + oid);
-        for (const bool isStored : {false, true}) {
-            // Any value can be stored as text.
-            const auto newTypes = QueryText(
-                *protocol_,
-                "SELECT quote_ident(typname) FROM pg_type WHERE oid IN (SELECT casttarget FROM pg_cast WHERE castsource = " +
-                    oid + (isStored ? " AND castcontext <> 'e') OR typname = 'text'" : " AND castcontext = 'i')"));
-            std::string changes;
-            for (int row = 0; row < newTypes.RowCount(); ++row) {
-                const auto newName = newTypes.GetValue(0, row);
-                const auto cast = read(literal + "::" + name + "::" + newName);
-                if (cast != "refused" && cast != read(literal + "::" + newName)) changes += " " + newName + ": " + cast;
-            }
-            // The driver may be more careful about values that are only compared.
-            if (isStored || !changes.empty()) {
-                EXPECT_EQ(SurvivesCasts(type, isStored), changes.empty()) << name << (isStored ? ", stored," : "") << changes;
-            }
-        }
-    }
-}
-
 TEST_F(ValueFormats, LearnsUserTypes) {
     QueryText(*protocol_,
               "CREATE TYPE pg_temp.mood AS ENUM ('sad', 'ok'); CREATE DOMAIN pg_temp.d1 AS int; CREATE DOMAIN pg_temp.d2 AS "

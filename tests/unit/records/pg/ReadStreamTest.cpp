@@ -105,10 +105,6 @@ TEST_F(BlocksTest, ComeOnAnotherSessionThatSeesTheSame) {
     Run("SET myapp.tenant = 'acme'; SET temp_file_limit = '10MB'");
     EXPECT_TRUE(isBeside("SELECT i FROM seen"));
     Open("SELECT i FROM seen");
-    const auto requests = connection.GetProtocol().CountDisturbances();
-    Open("SELECT i FROM seen WHERE i > 1");  // what is known of the session is not asked again
-    EXPECT_EQ(connection.GetProtocol().CountDisturbances(), requests);
-    Open("SELECT i FROM seen");
     Run("INSERT INTO seen VALUES (0)");  // stored at once, and not among the rows
     EXPECT_EQ(Read(), 100);
     Run("CREATE VIEW seen_by AS SELECT i FROM seen WHERE current_setting('myapp.tenant', true) = 'acme'");
