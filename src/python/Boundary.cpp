@@ -35,7 +35,11 @@ void RaisePython(PyObject* type, const char* message) {
     throw PythonError{};
 }
 
+// While Python ends, no other thread gets the lock. This one would not get it back either when it ends an interpreter on the way.
+void WithoutPython::GiveLock() { state_ = IsInterpreterEnding() ? nullptr : PyEval_SaveThread(); }
+
 void WithoutPython::TakeLock() noexcept {
+    if (!state_) return;
     try {
         PyEval_RestoreThread(state_);
     } catch (...) {  // only the end of a thread comes out of there

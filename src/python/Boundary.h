@@ -49,23 +49,24 @@ template <class F> auto Guard(F&& function) noexcept { return Guard(OperationalE
 // Gives the interpreter lock back for as long as this object lives. No PyObject may be touched meanwhile.
 class WithoutPython {
 public:
-    WithoutPython() : state_(PyEval_SaveThread()) {}
+    WithoutPython() { GiveLock(); }
     ~WithoutPython() { TakeLock(); }
     WithoutPython(const WithoutPython&) = delete;
     WithoutPython& operator=(const WithoutPython&) = delete;
 
 private:
     friend class WithPython;
+    void GiveLock();
     void TakeLock() noexcept;
 
-    PyThreadState* state_;
+    PyThreadState* state_;  // nullptr: the lock has been kept
 };
 
 // Takes the interpreter lock again for a short while inside a WithoutPython of the same thread.
 class WithPython {
 public:
     explicit WithPython(WithoutPython& outer) : outer_(outer) { outer_.TakeLock(); }
-    ~WithPython() { outer_.state_ = PyEval_SaveThread(); }
+    ~WithPython() { outer_.GiveLock(); }
     WithPython(const WithPython&) = delete;
     WithPython& operator=(const WithPython&) = delete;
 
