@@ -48,9 +48,11 @@ void WithoutPython::TakeLock() noexcept {
 }
 
 PyObject* LibraryObject::Get() {
-    const std::int64_t interpreter = PyInterpreterState_GetID(PyInterpreterState_Get());
+    const std::int64_t interpreter = GetInterpreterId();
     if (!object_ || interpreter_ != interpreter) {
-        object_ = Check(PyObject_GetAttrString(Check(PyImport_ImportModule(module_)).Get(), name_)).Release();
+        PyObject* const found = module_ ? PyObject_GetAttrString(Check(PyImport_ImportModule(module_)).Get(), name_)
+                                        : PyUnicode_InternFromString(name_);
+        object_ = Check(found).Release();
         interpreter_ = interpreter;
     }
     return object_;

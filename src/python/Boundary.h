@@ -78,7 +78,11 @@ private:
 // of them has raised an error, as that for Ctrl-C does.
 inline bool WasInterrupted(Py_ssize_t item) { return item % 8192 == 8191 && PyErr_CheckSignals() != 0; }
 
-// Something of Python's own library, looked up once. Each interpreter of the process has its own.
+// Some web servers run several programs in one process, each in an interpreter of its own. Nothing of one may reach another, so
+// what is kept for longer than a call is kept by this number, which no later interpreter gets.
+inline std::int64_t GetInterpreterId() { return PyInterpreterState_GetID(PyInterpreterState_Get()); }
+
+// Something of Python's own library, looked up once; without a module the name itself, for calls of a method.
 class LibraryObject {
 public:
     constexpr LibraryObject(const char* module, const char* name) : module_(module), name_(name) {}
