@@ -296,8 +296,11 @@ public:
         if (!IsInherited()) Retire();
     }
 
+    // Does not wait for the thread, which may be asking a server that does not answer.
     void Retire() {
         for (const auto& pool : GetPools()) pool->Retire();
+        const std::lock_guard lock(mutex_);
+        if (thread_) thread_->RequestStop();
     }
 
     // Made before a fork: of no use in this process.

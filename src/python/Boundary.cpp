@@ -35,7 +35,11 @@ void RaisePython(PyObject* type, const char* message) {
     throw PythonError{};
 }
 
+// While Python ends, no other thread gets the lock. This one would not get it back either when it ends an interpreter on the way.
+void WithoutPython::GiveLock() { state_ = IsInterpreterEnding() ? nullptr : PyEval_SaveThread(); }
+
 void WithoutPython::TakeLock() noexcept {
+    if (!state_) return;
     try {
         PyEval_RestoreThread(state_);
     } catch (...) {  // only the end of a thread comes out of there
@@ -44,9 +48,11 @@ void WithoutPython::TakeLock() noexcept {
 }
 
 PyObject* LibraryObject::Get() {
-    const std::int64_t interpreter = PyInterpreterState_GetID(PyInterpreterState_Get());
+    const std::int64_t interpreter = GetInterpreterId();
     if (!object_ || interpreter_ != interpreter) {
-        object_ = Check(PyObject_GetAttrString(Check(PyImport_ImportModule(module_)).Get(), name_)).Release();
+        PyObject* const found = module_ ? PyObject_GetAttrString(Check(PyImport_ImportModule(module_)).Get(), name_)
+                                        : PyUnicode_InternFromString(name_);
+        object_ = Check(found).Release();
         interpreter_ = interpreter;
     }
     return object_;

@@ -49,23 +49,24 @@ template <class F> auto Guard(F&& function) noexcept { return Guard(OperationalE
 // Gives the interpreter lock back for as long as this object lives. No PyObject may be touched meanwhile.
 class WithoutPython {
 public:
-    WithoutPython() : state_(PyEval_SaveThread()) {}
+    WithoutPython() { GiveLock(); }
     ~WithoutPython() { TakeLock(); }
     WithoutPython(const WithoutPython&) = delete;
     WithoutPython& operator=(const WithoutPython&) = delete;
 
 private:
     friend class WithPython;
+    void GiveLock();
     void TakeLock() noexcept;
 
-    PyThreadState* state_;
+    PyThreadState* state_;  // nullptr: the lock has been kept
 };
 
 // Takes the interpreter lock again for a short while inside a WithoutPython of the same thread.
 class WithPython {
 public:
     explicit WithPython(WithoutPython& outer) : outer_(outer) { outer_.TakeLock(); }
-    ~WithPython() { outer_.state_ = PyEval_SaveThread(); }
+    ~WithPython() { outer_.GiveLock(); }
     WithPython(const WithPython&) = delete;
     WithPython& operator=(const WithPython&) = delete;
 
@@ -77,7 +78,11 @@ private:
 // of them has raised an error, as that for Ctrl-C does.
 inline bool WasInterrupted(Py_ssize_t item) { return item % 8192 == 8191 && PyErr_CheckSignals() != 0; }
 
-// Something of Python's own library, looked up once. Each interpreter of the process has its own.
+// Some web servers run several programs in one process, each in an interpreter of its own. Nothing of one may reach another, so
+// what is kept for longer than a call is kept by this number, which no later interpreter gets.
+inline std::int64_t GetInterpreterId() { return PyInterpreterState_GetID(PyInterpreterState_Get()); }
+
+// Something of Python's own library, looked up once; without a module the name itself, for calls of a method.
 class LibraryObject {
 public:
     constexpr LibraryObject(const char* module, const char* name) : module_(module), name_(name) {}

@@ -15,49 +15,53 @@ namespace {
 // What a program has set for one pool. It counts for the connections that are opened afterwards.
 using Pool = TVkConnectionParameters;
 
-bool isEnabled = false;
-std::map<int, Pool> pools{{0, {}}};  // made when somebody asks for them
+// The pools of one interpreter.
+struct Pooling {
+    bool IsEnabled = false;
+    std::map<int, Pool> Pools{{0, {}}};  // made when somebody asks for them
+    // Never destroyed: threads that have not ended with the interpreter may still use it. A forked child has its own.
+    TPgConnectionPoolManager* Manager = nullptr;
+};
 
-// Never destroyed: threads that have not ended with the interpreter may still use it. A forked child has its own.
-TPgConnectionPoolManager* manager = nullptr;
+std::map<std::int64_t, Pooling> poolings;
+Pooling& GetPooling() { return poolings[GetInterpreterId()]; }
 
-// A server takes note of sessions that end without a word. One that does not answer holds up nobody.
-void CloseAll() {
-    if (manager->IsInherited()) return;
-    const Farewell farewell;
-    manager->Retire();
-}
-
-PyObject* CloseAllForWorker(PyObject*, PyObject*) {
+// A server takes note of sessions that end without a word. One that does not answer holds up nobody. Connections that are closed
+// later do not come back.
+PyObject* CloseAll(PyObject*, PyObject*) {
     return Guard([] {
+        auto& pooling = GetPooling();
+        pooling.IsEnabled = false;
+        if (pooling.Manager->IsInherited()) return;
         const WithoutPython unlocked;
-        CloseAll();
+        const Farewell farewell;
+        pooling.Manager->Retire();
     });
 }
-PyMethodDef closeAllForWorker = {"close_all", CloseAllForWorker, METH_NOARGS};
+PyMethodDef closeAll = {"close_all", CloseAll, METH_NOARGS};
 
-// The workers of multiprocessing leave without an end of their interpreter.
-void CloseWithWorker() {
+void CloseWithProgram() {
+    const PyRef close = Check(PyCFunction_New(&closeAll, nullptr));
+    Check(PyObject_CallMethod(Check(PyImport_ImportModule("atexit")).Get(), "register", "O", close.Get()));
+    // The workers of multiprocessing leave without an end of their interpreter.
     PyObject* const util = PyDict_GetItemString(PyImport_GetModuleDict(), "multiprocessing.util");
-    if (!util) return;
-    const PyRef close = Check(PyCFunction_New(&closeAllForWorker, nullptr));
-    Check(PyObject_CallMethod(util, "Finalize", "OO()Oi", Py_None, close.Get(), Py_None, 0));
+    if (util) Check(PyObject_CallMethod(util, "Finalize", "OO()Oi", Py_None, close.Get(), Py_None, 0));
 }
 
 TPgConnectionPoolManager& GetManager() {
+    auto*& manager = GetPooling().Manager;
     if (manager && !manager->IsInherited()) return *manager;
-    if (!manager) Py_AtExit(CloseAll);  // behind the last close() of a connection
     manager = new TPgConnectionPoolManager;
-    CloseWithWorker();
+    CloseWithProgram();
     return *manager;
 }
 
 }  // namespace
 
 std::shared_ptr<SessionPool> FindSessionPool(const PythonSettings& settings) {
-    if (!isEnabled || settings.DisablePooling) return nullptr;
+    if (!GetPooling().IsEnabled || settings.DisablePooling) return nullptr;
     const auto parameters = std::make_shared<TPgConnectionParameters>();
-    static_cast<Pool&>(*parameters) = pools[settings.PoolId];
+    static_cast<Pool&>(*parameters) = GetPooling().Pools[settings.PoolId];
     parameters->PoolId = settings.PoolId;
     parameters->ConnectionString = GetConnectionStringBuilder().GetConnectionString(settings);
     parameters->Overflow = true;
@@ -73,7 +77,7 @@ struct PoolObject {
 };
 
 PoolObject& Of(PyObject* self) { return *reinterpret_cast<PoolObject*>(self); }
-Pool& PoolOf(PyObject* self) { return pools[Of(self).Id]; }
+Pool& PoolOf(PyObject* self) { return GetPooling().Pools[Of(self).Id]; }
 
 PyRef NewEntry(int id) {
     PyRef entry = Check(ConnectionPoolType.tp_alloc(&ConnectionPoolType, 0));
@@ -89,7 +93,7 @@ PyObject* Item(PyObject*, Py_ssize_t index) {
 PyObject* Iterate(PyObject*) {
     return Guard([] {
         const PyRef entries = Check(PyList_New(0));
-        for (const auto& [id, pool] : pools) Check(PyList_Append(entries.Get(), NewEntry(id).Get()));
+        for (const auto& [id, pool] : GetPooling().Pools) Check(PyList_Append(entries.Get(), NewEntry(id).Get()));
         return Check(PyObject_GetIter(entries.Get()));
     });
 }
@@ -106,7 +110,7 @@ PyObject* ReprPooling(PyObject* self) {
     const auto& pool = PoolOf(self);
     return PyUnicode_FromFormat(
         "<connection_pool object at %p; enabled=%s, size = %d, max_connections = %d, lifetime = %d, validate = %s>", self,
-        GetName(isEnabled), pool.MinPoolSize, pool.MaxPoolSize, pool.ConnectionLifeTime, GetName(pool.Validate));
+        GetName(GetPooling().IsEnabled), pool.MinPoolSize, pool.MaxPoolSize, pool.ConnectionLifeTime, GetName(pool.Validate));
 }
 
 // Attributes
@@ -128,7 +132,7 @@ template <int Pool::*Member> int SetNumber(PyObject* self, PyObject* value, void
 }
 
 PyObject* GetValidate(PyObject* self, void*) { return PyBool_FromLong(PoolOf(self).Validate); }
-PyObject* GetEnabled(PyObject*, void*) { return PyBool_FromLong(isEnabled); }
+PyObject* GetEnabled(PyObject*, void*) { return PyBool_FromLong(GetPooling().IsEnabled); }
 
 int SetFlag(bool& flag, PyObject* value) {
     return Guard([&] {
@@ -139,7 +143,7 @@ int SetFlag(bool& flag, PyObject* value) {
 }
 
 int SetValidate(PyObject* self, PyObject* value, void*) { return SetFlag(PoolOf(self).Validate, value); }
-int SetEnabled(PyObject*, PyObject* value, void*) { return SetFlag(isEnabled, value); }
+int SetEnabled(PyObject*, PyObject* value, void*) { return SetFlag(GetPooling().IsEnabled, value); }
 
 template <int Pool::*Member> constexpr PyGetSetDef NumberAttribute(const char* name, const char* doc, const char* complaint) {
     return {name, GetNumber<Member>, SetNumber<Member>, doc, const_cast<char*>(complaint)};

@@ -54,11 +54,10 @@ void CheckResult(const PyRef& result, PyTypeObject* type, const char* complaint)
 // The wall clock and the offset both stay: the type of the parameter decides which of them counts.
 Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     if (!HasZone(value)) return stamp;
-    static PyObject* method = nullptr;  // belongs to the interpreter lock
-    if (!method) method = Check(PyUnicode_InternFromString("utcoffset")).Release();
-    const PyRef delta = Check(PyObject_CallMethodNoArgs(value, method));
+    static constinit LibraryObject method(nullptr, "utcoffset");
+    const PyRef delta = Check(PyObject_CallMethodNoArgs(value, method.Get()));
     if (delta.Get() == Py_None) return stamp;
-    CheckResult(delta, DateTimeCAPI->DeltaType, "utcoffset() must return None or a timedelta");
+    CheckResult(delta, DateTimeCAPI.DeltaType, "utcoffset() must return None or a timedelta");
     const std::int64_t seconds = PyDateTime_DELTA_GET_DAYS(delta.Get()) * 86'400ll + PyDateTime_DELTA_GET_SECONDS(delta.Get());
     const int fraction = PyDateTime_DELTA_GET_MICROSECONDS(delta.Get());
     if (seconds < -86'400 || seconds >= 86'400 || (seconds == -86'400 && fraction == 0)) {
@@ -78,7 +77,7 @@ Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
 
 // An object of a subclass can stand for a missing moment, as in pandas. Such an object does not equal itself.
 bool IsMoment(PyObject* value) {
-    return Py_TYPE(value) == DateTimeCAPI->DateTimeType ||
+    return Py_TYPE(value) == DateTimeCAPI.DateTimeType ||
            Check(PyObject_IsTrue(Check(PyObject_RichCompare(value, value, Py_EQ)).Get()));
 }
 
@@ -92,7 +91,7 @@ Variant DateTimeToVariant(PyObject* value) {
     if (!HasZone(value) && PyDateTime_DATE_GET_FOLD(value)) {
         // The clock has been set back and shows this local time again: only Python knows that the second one is meant.
         const PyRef local = Check(PyObject_CallMethod(value, "astimezone", nullptr));
-        CheckResult(local, DateTimeCAPI->DateTimeType, "astimezone() must return a datetime");
+        CheckResult(local, DateTimeCAPI.DateTimeType, "astimezone() must return a datetime");
         if (ReadDateTime(local.Get()) == stamp) return WithZone(local.Get(), stamp);
     }
     return WithZone(value, stamp);

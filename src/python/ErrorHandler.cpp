@@ -57,9 +57,9 @@ constexpr ExceptionClass classes[] = {
      "UnicodeDecodeError"},
 };
 
-// Also of those classes that Python has. Filled at import and never freed: exceptions are raised until the very end.
-auto& registry = *new std::map<std::string_view, PyObject*>{
-    {"Exception", PyExc_Exception}, {"ImportError", PyExc_ImportError}, {"UnicodeDecodeError", PyExc_UnicodeDecodeError}};
+// Of each interpreter, with those classes that Python has. Filled at import and never freed: exceptions are raised until the very
+// end.
+auto& registry = *new std::map<std::int64_t, std::map<std::string_view, PyObject*>>;
 
 // What the server says may be in any encoding before the session has settled on one.
 PyRef NewMessage(std::string_view text) {
@@ -107,8 +107,11 @@ PyRef CreateErrorValue(PyObject* type, const std::exception& failure) {
 }  // namespace
 
 void TPythonErrorType::AddExceptions(PyObject* module) {
+    auto& own = registry[GetInterpreterId()];
+    own.insert(
+        {{"Exception", PyExc_Exception}, {"ImportError", PyExc_ImportError}, {"UnicodeDecodeError", PyExc_UnicodeDecodeError}});
     for (const ExceptionClass& item : classes) {
-        PyObject*& type = registry[item.Name];
+        PyObject*& type = own[item.Name];
         if (!type) {
             const std::string name = std::string("postgresql.") + item.Name;
             PyRef bases = PyRef::Borrow(Find(item.Base));
@@ -120,7 +123,7 @@ void TPythonErrorType::AddExceptions(PyObject* module) {
     Check(PyCodec_RegisterError(TextErrors, Check(PyCFunction_New(&raiseTextError, nullptr)).Get()));
 }
 
-PyObject* TPythonErrorType::Find(std::string_view name) { return registry.at(name); }
+PyObject* TPythonErrorType::Find(std::string_view name) { return registry.at(GetInterpreterId()).at(name); }
 
 void SetDbException(const char* type, const std::exception& failure) {
     const auto* error = dynamic_cast<const EPgError*>(&failure);

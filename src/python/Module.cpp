@@ -17,8 +17,7 @@
 #include "python/types/GeometricTypes.h"
 #include "python/types/ValueTypes.h"
 
-PyDateTime_CAPI* DateTimeCAPI;
-PyTypeObject* ArrayType;
+PyDateTime_CAPI DateTimeCAPI;
 
 namespace {
 
@@ -42,7 +41,7 @@ PyObject* Date(PyObject*, PyObject* args) {
     return Guard([&] {
         int year, month, day;
         ReadArguments(args, "iii", &year, &month, &day);
-        return Construct(DateTimeCAPI->DateType, "iii", year, month, day);
+        return Construct(DateTimeCAPI.DateType, "iii", year, month, day);
     });
 }
 
@@ -53,7 +52,7 @@ PyObject* Time(PyObject*, PyObject* args) {
         PyObject* zone = Py_None;
         ReadArguments(args, "iid|O", &hour, &minute, &second, &zone);
         const auto [whole, microseconds] = SplitSeconds(second);
-        return Construct(DateTimeCAPI->TimeType, "iiOiO", hour, minute, whole.Get(), microseconds, zone);
+        return Construct(DateTimeCAPI.TimeType, "iiOiO", hour, minute, whole.Get(), microseconds, zone);
     });
 }
 
@@ -64,7 +63,7 @@ PyObject* Timestamp(PyObject*, PyObject* args) {
         PyObject* zone = Py_None;
         ReadArguments(args, "iii|iidO", &year, &month, &day, &hour, &minute, &second, &zone);
         const auto [whole, microseconds] = SplitSeconds(second);
-        return Construct(DateTimeCAPI->DateTimeType, "iiiiiOiO", year, month, day, hour, minute, whole.Get(), microseconds, zone);
+        return Construct(DateTimeCAPI.DateTimeType, "iiiiiOiO", year, month, day, hour, minute, whole.Get(), microseconds, zone);
     });
 }
 
@@ -95,17 +94,16 @@ template <auto Make> PyObject* FromTicks(PyObject*, PyObject* args) {
 }
 
 PyObject* DateOf(const LocalTime& time) {
-    return DateTimeCAPI->Date_FromDate(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, DateTimeCAPI->DateType);
+    return DateTimeCAPI.Date_FromDate(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, DateTimeCAPI.DateType);
 }
 
 PyObject* TimeOf(const LocalTime& time) {
-    return DateTimeCAPI->Time_FromTime(time.tm_hour, time.tm_min, time.tm_sec, time.Microseconds, Py_None,
-                                       DateTimeCAPI->TimeType);
+    return DateTimeCAPI.Time_FromTime(time.tm_hour, time.tm_min, time.tm_sec, time.Microseconds, Py_None, DateTimeCAPI.TimeType);
 }
 
 PyObject* TimestampOf(const LocalTime& time) {
-    return DateTimeCAPI->DateTime_FromDateAndTime(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, time.tm_hour, time.tm_min,
-                                                  time.tm_sec, time.Microseconds, Py_None, DateTimeCAPI->DateTimeType);
+    return DateTimeCAPI.DateTime_FromDateAndTime(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, time.tm_hour, time.tm_min,
+                                                 time.tm_sec, time.Microseconds, Py_None, DateTimeCAPI.DateTimeType);
 }
 
 PyObject* Binary(PyObject*, PyObject* args) { return Create<BinaryType>(nullptr, args, nullptr); }
@@ -120,8 +118,8 @@ PyMethodDef functions[] = {FunctionOf("connect", Create<ConnectionType>, ModuleD
                            {"Binary", Binary, METH_VARARGS, ModuleDocs::Binary},
                            {}};
 
-// The module's state is process-wide, like that of its static types, so it has no second copy.
-PyModuleDef definition = {PyModuleDef_HEAD_INIT, "postgresql", ModuleDocs::Module, -1, functions};
+// Each interpreter has a module of its own. Only the types are the same in all, like Python's own.
+PyModuleDef definition = {PyModuleDef_HEAD_INIT, "postgresql", ModuleDocs::Module, 0, functions};
 
 // Filling the module
 
@@ -152,29 +150,11 @@ void AddDbTypes(PyObject* module) {
     add("ROWID", {dbUuid});
 }
 
-PyObject* MakeSingleton(PyTypeObject& type) { return Check(type.tp_alloc(&type, 0)).Release(); }
-
-void AddSpecialNumbers(PyObject* module) {
-    NaNObject = MakeSingleton(NaNType);
-    InfinityObject = MakeSingleton(InfinityType);
-    NegInfinityObject = MakeSingleton(NegInfinityType);
-    AddAttribute(module, "NaN", PyRef::Borrow(NaNObject));
-    AddAttribute(module, "Infinity", PyRef::Borrow(InfinityObject));
-}
-
 void AddConstants(PyObject* module) {
     AddAttribute(module, "apilevel", NewText("2.0"));
     AddAttribute(module, "threadsafety", Check(PyLong_FromLong(2)));
     AddAttribute(module, "paramstyle", NewText("named"));
     AddAttribute(module, "version", NewText("1.3.0"));
-}
-
-// A Python without the array module has no arrays to recognise.
-PyTypeObject* FindArrayType() {
-    const PyRef module(PyImport_ImportModule("array"));
-    PyObject* type = module ? PyObject_GetAttrString(module.Get(), "array") : nullptr;
-    PyErr_Clear();
-    return reinterpret_cast<PyTypeObject*>(type);
 }
 
 }  // namespace
@@ -183,14 +163,14 @@ PyMODINIT_FUNC PyInit_postgresql() {
     return Guard(ImportError, [] {
         PyDateTime_IMPORT;
         if (!PyDateTimeAPI) throw PythonError{};
-        DateTimeCAPI = PyDateTimeAPI;
-        ArrayType = FindArrayType();
+        DateTimeCAPI = *PyDateTimeAPI;  // which ends with the interpreter, while the types in it are those of all
 
         PyRef module = Check(PyModule_Create2(&definition, PYTHON_API_VERSION));
         TPythonErrorType::AddExceptions(module.Get());
         AddTypes(module.Get());
         AddDbTypes(module.Get());
-        AddSpecialNumbers(module.Get());
+        AddAttribute(module.Get(), "NaN", PyRef::Borrow(&NaNObject.ob_base));
+        AddAttribute(module.Get(), "Infinity", PyRef::Borrow(&InfinityObject.ob_base));
         AddConstants(module.Get());
         AddAttribute(module.Get(), "connection_pool", NewConnectionPooling());
         return module;

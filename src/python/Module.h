@@ -4,6 +4,5 @@
 
 #include <datetime.h>
 
-// What the module finds when it is imported.
-extern PyDateTime_CAPI* DateTimeCAPI;  // makes dates and times; the checking macros of datetime.h do not work without their own
-extern PyTypeObject* ArrayType;        // array.array, or nullptr
+// Makes dates and times. The checking macros of datetime.h do not work without a pointer of their own.
+extern PyDateTime_CAPI DateTimeCAPI;

@@ -51,7 +51,7 @@ TPythonSequence::TPythonSequence(PyObject* value) : items_(PyRef::Borrow(value))
         items_ = CopyToDict(value);
         kind_ = ptDict;
         count_ = PyDict_GET_SIZE(items_.Get());
-    } else if (kind_ == ptArray || Py_TYPE(value)->tp_iter || Py_TYPE(value)->tp_iternext) {
+    } else if (Py_TYPE(value)->tp_iter || Py_TYPE(value)->tp_iternext) {
         iterator_ = Check(PyObject_GetIter(value));
         kind_ = ptList;
         count_ = std::nullopt;

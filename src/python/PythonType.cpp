@@ -27,10 +27,9 @@ TPythonType ClassifyPythonTypeObject(PyTypeObject* type) {
     if (PyType_HasFeature(type, Py_TPFLAGS_DICT_SUBCLASS)) return ptDict;
     if (PyType_HasFeature(type, Py_TPFLAGS_BYTES_SUBCLASS)) return ptBytes;
     if (derives(&BinaryType)) return ptBinary;
-    if (ArrayType && derives(ArrayType)) return ptArray;
-    if (derives(DateTimeCAPI->DateTimeType)) return ptDateTime;
-    if (derives(DateTimeCAPI->DateType)) return ptDate;
-    if (derives(DateTimeCAPI->TimeType)) return ptTime;
+    if (derives(DateTimeCAPI.DateTimeType)) return ptDateTime;
+    if (derives(DateTimeCAPI.DateType)) return ptDate;
+    if (derives(DateTimeCAPI.TimeType)) return ptTime;
     if (derives(&DbTypeType)) return ptDbType;
     if (derives(&DescriptionType)) return ptDescription;
     if (derives(&SpecificType)) return ptSpecific;

@@ -22,7 +22,6 @@ enum class TPythonType : std::uint8_t {
     ptTuple,
     ptList,
     ptDict,
-    ptArray,
     ptDbType,
     ptDescription,
     ptCallable,

@@ -55,23 +55,23 @@ PyObject* NewTime(std::int64_t microseconds, PyObject* zone) {
         return nullptr;
     }
     const auto seconds = static_cast<int>(microseconds / second);
-    return DateTimeCAPI->Time_FromTime(seconds / 3600, seconds / 60 % 60, seconds % 60, static_cast<int>(microseconds % second),
-                                       zone, DateTimeCAPI->TimeType);
+    return DateTimeCAPI.Time_FromTime(seconds / 3600, seconds / 60 % 60, seconds % 60, static_cast<int>(microseconds % second),
+                                      zone, DateTimeCAPI.TimeType);
 }
 
 PyObject* NewDateTime(const DateTimeFields& value, PyObject* zone) {
     if (value.Year < 1 || value.Year > 9999) return RefuseDate();
-    return DateTimeCAPI->DateTime_FromDateAndTime(value.Year, value.Month, value.Day, value.Hour, value.Minute, value.Second,
-                                                  value.Microsecond, zone, DateTimeCAPI->DateTimeType);
+    return DateTimeCAPI.DateTime_FromDateAndTime(value.Year, value.Month, value.Day, value.Hour, value.Minute, value.Second,
+                                                 value.Microsecond, zone, DateTimeCAPI.DateTimeType);
 }
 
 // Borrowed; nullptr with the interpreter's error set.
 PyObject* GetZone(const Cell& cell, const Column& column) {
     const auto offset = static_cast<std::int32_t>(cell.Length);
     if (!column.Zone || column.Offset != offset) {
-        const PyRef delta(DateTimeCAPI->Delta_FromDelta(0, offset, 0, 1, DateTimeCAPI->DeltaType));
+        const PyRef delta(DateTimeCAPI.Delta_FromDelta(0, offset, 0, 1, DateTimeCAPI.DeltaType));
         if (!delta) return nullptr;
-        column.Zone = PyRef(DateTimeCAPI->TimeZone_FromTimeZone(delta.Get(), nullptr));
+        column.Zone = PyRef(DateTimeCAPI.TimeZone_FromTimeZone(delta.Get(), nullptr));
         column.Offset = offset;
     }
     return column.Zone.Get();
@@ -81,7 +81,7 @@ PyObject* BuildPgDate(const Cell& cell, const Column&) {
     constexpr std::int32_t lastDay = 3'652'059;  // 9999-12-31
     if (cell.Integer < 1 || cell.Integer > lastDay) return RefuseDate();
     const DateTimeFields date = DateOfDay(static_cast<std::int32_t>(cell.Integer));
-    return DateTimeCAPI->Date_FromDate(date.Year, date.Month, date.Day, DateTimeCAPI->DateType);
+    return DateTimeCAPI.Date_FromDate(date.Year, date.Month, date.Day, DateTimeCAPI.DateType);
 }
 
 PyObject* BuildPgTime(const Cell& cell, const Column&) { return NewTime(cell.Integer, Py_None); }

@@ -33,8 +33,11 @@ def psql(statement):
 
 def run_program(program, **environment):
     """Runs a Python program of its own, which has `connect` and the usual modules, and returns what it prints."""
+    return run_bare_program("from database import connect\nimport os, postgresql, sys, threading, time\n" + program, **environment)
+
+
+def run_bare_program(program, **environment):
     environment = dict(os.environ, PYTHONPATH=os.pathsep.join(filter(None, sys.path)), **environment)
-    program = "from database import connect\nimport os, postgresql, sys, threading, time\n" + program
     # Newer versions warn of every fork beside a thread, and some transports have one.
     done = subprocess.run([sys.executable, "-W", "ignore:This process:DeprecationWarning", "-c", program], env=environment, stdout=subprocess.PIPE,
                           stderr=subprocess.PIPE, timeout=300, encoding="utf-8")

@@ -82,7 +82,7 @@ PyObject* CompareNaN(PyObject* self, PyObject* other, int operation) {
     return PyBool_FromLong((operation == Py_EQ && isSame) || (operation == Py_NE && !isSame));
 }
 
-PyObject* NegateInfinity(PyObject*) { return PyRef::Borrow(NegInfinityObject).Release(); }
+PyObject* NegateInfinity(PyObject*) { return PyRef::Borrow(&NegInfinityObject.ob_base).Release(); }
 
 PyNumberMethods infinityNumber = {.nb_negative = NegateInfinity};
 
@@ -101,7 +101,8 @@ SPECIFIC - columns whose values have a type of this module, such as `numeric` an
 
 }  // namespace
 
-PyObject *NaNObject, *InfinityObject, *NegInfinityObject;
+PyVarObject NaNObject = {PyObject_HEAD_INIT(&NaNType) 0}, InfinityObject = {PyObject_HEAD_INIT(&InfinityType) 0},
+            NegInfinityObject = {PyObject_HEAD_INIT(&NegInfinityType) 0};
 
 PyTypeObject DbTypeType = {
     .ob_base = TypeHead,

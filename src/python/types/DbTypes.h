@@ -45,4 +45,4 @@ constexpr PyTypeObject MakeType(const char* name, const char* doc, PyTypeObject&
 
 // Numbers that an int cannot be. There is one object of each type.
 extern PyTypeObject NaNType, InfinityType, NegInfinityType;
-extern PyObject *NaNObject, *InfinityObject, *NegInfinityObject;
+extern PyVarObject NaNObject, InfinityObject, NegInfinityObject;
