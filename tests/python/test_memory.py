@@ -15,9 +15,9 @@ before = resident()
 """
 
 
-@unittest.skipIf("asan" in os.environ.get("LD_PRELOAD", ""), "the sanitizer keeps freed memory")
+@unittest.skipIf("asan" in os.environ.get("LD_PRELOAD", ""), "the sanitizer keeps freed memory, and needs a lot of it")
 class MemoryTest(unittest.TestCase):
-    """What a large result or batch has taken does not stay with the process."""
+    """What a large result or batch has taken does not stay with the process, and what is too large for it is told."""
 
     def measure(self, program):
         return int(run_program(RESIDENT + program + "print(resident() - before)"))
@@ -36,6 +36,21 @@ cursor.execute("SELECT 1").fetchall()
 cursor.executemany("INSERT INTO stored VALUES (:a)", [("x" * 1000,)] * 100000)
 assert cursor.rowcount == 100000
 """), 40)
+
+    def test_too_large_values(self):
+        self.assertEqual(run_program("""
+import resource
+cursor = connect().cursor()
+cursor.execute("SELECT 1")
+with open("/proc/self/statm") as file:
+    size = int(file.read().split()[0]) * os.sysconf("SC_PAGESIZE")
+resource.setrlimit(resource.RLIMIT_AS, (size + (64 << 20), resource.RLIM_INFINITY))
+for statement, values in ("SELECT length(:a)", ["x" * (40 << 20)]), ("SELECT repeat('x', 100 << 20)", ()), ("SELECT 1", ()):
+    try:
+        cursor.execute(statement, values)
+    except (MemoryError, postgresql.Error) as error:
+        print(repr(error))
+"""), "MemoryError()\nMemoryError()\nPgOperationalError('The connection is lost')\n")
 
 
 if __name__ == "__main__":

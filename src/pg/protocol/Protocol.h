@@ -15,7 +15,7 @@
 //
 // A session waits for the server as long as a TimeLimit of the calling thread allows.
 // After any failure the session is either ready for the next request or broken, and a broken one refuses every
-// request with "The server forcibly closed the connection". One thread uses a session at a time.
+// request with "The connection is lost". One thread uses a session at a time.
 class TPgSQLProtocol final : public ProtocolState {
 public:
     ~TPgSQLProtocol();

@@ -60,7 +60,7 @@ void ProtocolState::Break() noexcept {
 void ProtocolState::CheckUsable() {
     SettleStarted();
     if (broken_ && lastWords_) throw EPgError(*lastWords_);
-    if (broken_ || forkMark_.Inherited()) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
+    if (broken_ || forkMark_.Inherited()) throw EPgError(TPgSeverity::sFatal, ConnectionIsLost);
     if (user_) throw InvalidOperationException("The connection is busy with another request");
 }
 

@@ -323,7 +323,7 @@ bool PgRequest::HasFailed() {
 void PgRequest::Settle() {
     if (state_ == State::Building && !protocol_.IsBroken()) Send();  // left behind
     if (!protocol_.IsInherited()) ReadAnswersWhile([this] { return IsAwaiting(); });
-    if (IsAwaiting()) Fail(EPgError(TPgSeverity::sFatal, ServerClosedConnection));
+    if (IsAwaiting()) Fail(EPgError(TPgSeverity::sFatal, ConnectionIsLost));
     state_ = State::Done;
 }
 

@@ -22,9 +22,10 @@ constexpr std::int32_t MaxScale = 16383;
 [[noreturn]] void RaiseInvalidValue() { throw EConvertError("Invalid numeric value"); }
 [[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
 
-void AppendGroup(std::string& text, std::uint16_t group) {
-    const std::string digits = std::to_string(group);
-    text.append(GroupSize - std::min<std::size_t>(digits.size(), GroupSize), '0').append(digits);
+std::int64_t ToInt64(std::string_view text) {
+    const auto value = TryParseDecimal<std::int64_t>(text);
+    if (!value) RaiseCannotConvert();
+    return *value;
 }
 
 }  // namespace
@@ -99,7 +100,7 @@ std::string TPgNumeric::GetAsString() const {
     const auto count = static_cast<std::int32_t>(Digits.size());
     for (std::int32_t i = std::min(Weight + 1, 0); i < count || i <= Weight; ++i) {
         if (i == Weight + 1) text += '.';
-        AppendGroup(text, i >= 0 && i < count ? Digits[i] : 0);
+        text.append(std::to_string(10000 + (i >= 0 && i < count ? Digits[i] : 0)), 1);
     }
     if (count > Weight + 1) {
         text.erase(text.find_last_not_of('0') + 1);
@@ -141,17 +142,11 @@ void TPgNumeric::SetAsFloat(double value) {
 }
 
 std::int64_t TPgNumeric::TruncateToInt64() const {
-    if (Digits.empty() && IsFinite()) return 0;
     const std::string text = GetAsString();
-    const auto value = TryParseDecimal<std::int64_t>(std::string_view(text).substr(0, text.find('.')));
-    if (!value) RaiseCannotConvert();
-    return *value;
+    return GetIsNull() ? 0 : ToInt64(std::string_view(text).substr(0, text.find('.')));
 }
 
-std::int64_t TPgNumeric::GetAsInt64() const {
-    if (GetAsString().find('.') != std::string::npos) RaiseCannotConvert();
-    return TruncateToInt64();
-}
+std::int64_t TPgNumeric::GetAsInt64() const { return GetIsNull() ? 0 : ToInt64(GetAsString()); }
 
 void TPgNumeric::SetAsInt64(std::int64_t value) { SetAsString(std::to_string(value)); }
 
@@ -247,8 +242,14 @@ struct WireGroup {
     operator int() const { return High << 8 | Low; }
 };
 
-// A value where it lies.
+// A value where it lies, without the zeros at both ends.
 template <class Group> struct NumericView {
+    NumericView(std::int64_t weight, std::int32_t sign, std::span<const Group> digits)
+        : Weight(weight), Sign(sign), Digits(digits) {
+        for (; !Digits.empty() && Digits.front() == 0; --Weight) Digits = Digits.subspan(1);
+        while (!Digits.empty() && Digits.back() == 0) Digits = Digits.first(Digits.size() - 1);
+    }
+
     std::int64_t Weight;
     std::int32_t Sign;
     std::span<const Group> Digits;
@@ -263,12 +264,7 @@ NumericView<WireGroup> ViewWire(std::string_view bytes) {
 }
 
 // NaN comes last, as in columns.
-template <class Group> std::strong_ordering CompareViews(NumericView<Group> a, NumericView<Group> b) {
-    for (auto* value : {&a, &b}) {
-        auto& digits = value->Digits;
-        for (; !digits.empty() && digits.front() == 0; --value->Weight) digits = digits.subspan(1);
-        while (!digits.empty() && digits.back() == 0) digits = digits.first(digits.size() - 1);
-    }
+template <class Group> std::strong_ordering CompareViews(const NumericView<Group>& a, const NumericView<Group>& b) {
     const auto rankOf = [](const NumericView<Group>& value) {
         if (value.Sign == TPgNumeric::NaN) return 3;
         if (value.Sign == TPgNumeric::PositiveInfinity) return 2;
@@ -277,10 +273,10 @@ template <class Group> std::strong_ordering CompareViews(NumericView<Group> a, N
     };
     const int rank = rankOf(a), other = rankOf(b);
     if (rank != other || std::abs(rank) != 1) return rank <=> other;
-    if (rank < 0) std::swap(a, b);
-    if (a.Weight != b.Weight) return a.Weight <=> b.Weight;
-    return std::lexicographical_compare_three_way(a.Digits.begin(), a.Digits.end(), b.Digits.begin(), b.Digits.end(),
-                                                  [](int left, int right) { return left <=> right; });
+    const auto &left = rank < 0 ? b : a, &right = rank < 0 ? a : b;
+    if (left.Weight != right.Weight) return left.Weight <=> right.Weight;
+    return std::lexicographical_compare_three_way(left.Digits.begin(), left.Digits.end(), right.Digits.begin(),
+                                                  right.Digits.end(), [](int x, int y) { return x <=> y; });
 }
 
 NumericView<std::uint16_t> View(const TPgNumeric& value) { return {value.Weight, value.Sign, value.Digits}; }

@@ -41,8 +41,11 @@ public:
 
 using TPgErrors = std::vector<EPgError>;
 
-// The error of every request on a session that is gone, and of a connection that ends without a reason given.
+// The error of a connection that ends without a reason given.
 inline constexpr const char* ServerClosedConnection = "The server forcibly closed the connection";
+
+// The error of every later request on a session that is gone, whoever has ended it.
+inline constexpr const char* ConnectionIsLost = "The connection is lost";
 
 // As the server's own, for a statement that ends here.
 inline EPgError CancelledError() { return {TPgSeverity::sError, "57014", "The statement was cancelled"}; }

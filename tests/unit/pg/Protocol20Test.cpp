@@ -177,7 +177,7 @@ TEST_F(Protocol20Test, Copies) {
         TPgSQLCopyIn copy(session_, "COPY t FROM STDIN");
         copy.Write(std::vector<std::byte>(100000, std::byte{'\n'}));
     }
-    EXPECT_EQ(ErrorOf([&] { Ask(session_, "SELECT 1"); }), ServerClosedConnection);
+    EXPECT_EQ(ErrorOf([&] { Ask(session_, "SELECT 1"); }), ConnectionIsLost);
 }
 
 TEST_F(Protocol20Test, FunctionsAndNotifications) {

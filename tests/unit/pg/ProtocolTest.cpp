@@ -331,7 +331,7 @@ TEST_F(ProtocolTest, LostSessionNeverReportsSuccess) {
             QueryText(*protocol_, "SELECT 42");
             FAIL();
         } catch (const EPgError& error) {
-            EXPECT_STREQ(error.what(), "The server forcibly closed the connection");
+            EXPECT_STREQ(error.what(), "The connection is lost");
             EXPECT_TRUE(error.IsFatal());
         }
     }
