@@ -98,9 +98,7 @@ public:
     bool IsConsole() const { return session_->Protocol.IsConsole(); }
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
     bool IsMoneyFormKnown() const;
-    void ReadMoneyForm();  // from the server unless it is known, for GetCodecSettings
-    // The same for the abbreviations of time zones, when they are not known and the text has one.
-    void ReadAbbreviationsFor(std::string_view text);
+    void ReadMoneyForm();                   // from the server unless it is known, for GetCodecSettings
     void FoundRoundedFloats();              // in texts, see PgSession::Floats
     void NoteText(const std::string& sql);  // before it runs: it may have them rounded
     KnownStatements& GetKnownStatements() { return known_->Statements; }
