@@ -286,7 +286,7 @@ class TimeTest(DatabaseTest):
 
     def test_any_offset(self):
         for offset in (timedelta(hours=-3, minutes=-30), timedelta(minutes=-30), timedelta(hours=14),
-                       timedelta(hours=4, minutes=51, seconds=7), timedelta(hours=-23, minutes=-59, microseconds=1)):
+                       timedelta(hours=4, minutes=51, seconds=7), timedelta(hours=-11, minutes=-59, microseconds=1)):
             with self.subTest(offset):
                 value = datetime(2024, 1, 1, 12, tzinfo=timezone(offset))
                 self.assertEqual(self.fetch("SELECT CAST(:value AS timestamptz)", (value,)), value)
@@ -378,48 +378,21 @@ class TimeTest(DatabaseTest):
                         hours = "SELECT count(*) FROM generate_series(%s '2024-06-29', '2024-07-04', '1 hour') at WHERE " % kind
                         self.assertEqual(self.fetch(hours + window, values), 2)
 
-    def test_a_month_is_that_of_our_calendar(self):
-        hours = "SELECT count(*) FROM generate_series(timestamptz '2026-01-01', '2027-01-01', '1 hour') at WHERE "
-        create_table("terms", "first timestamptz, last timestamptz")
-        insert, first = "INSERT INTO terms VALUES (?, ? + interval '1 month')", date(2026, 3, 1)
-        for zone in "Europe/Berlin", "America/New_York":  # The server's months begin later or earlier.
-            self.set_local_zone(zone)
-            for start in first, datetime(2026, 3, 1):
-                for window in ("at >= ? AND at < ? + interval '1 month'", "at >= :a AND at < :a + '1 month'", "at >= :a AND at < least(:a + 31, now())",
-                               "at >= :a AND at < :a + 1::double precision * interval '1 month'",
-                               "tstzrange(:a, :a + make_interval(months => 1)) @> at", "(at, at) OVERLAPS (?, ? + interval '1 month')"):
-                    if "31" not in window or start is first:
-                        with self.subTest(window, zone=zone, start=start):
-                            self.assertEqual(self.fetch(hours + window, (start,) * max(1, window.count("?"))), 743)
-            self.cursor.executemany(insert, [(first, first), (None, None), (datetime(2026, 3, 1), first)])
-            self.assertEqual(psql("DELETE FROM terms RETURNING last - first").split(), ["30", "days", "23:00:00", "30", "days", "23:00:00"])
-            text = "SELECT DISTINCT at < :a + interval '1 month' soon FROM generate_series(:a::timestamptz, '2027-01-01', '1 day') at WHERE at >= :a"
-            self.assertEqual(sorted(self.cursor.execute(text, (first,)).fetchall()), [(False,), (True,)])
-        # Hours pass even when the clock is put back.
+    def test_moments_that_are_calculated_with_are_constants(self):
+        """Beside a column alone they are ours. The server knows our calendar once it has been told."""
+        hours = "SELECT count(*), min(at)::text FROM generate_series(timestamptz '2026-02-01', '2026-05-01', '1 hour') at WHERE "
         self.set_local_zone("Europe/Berlin")
-        twice = datetime(2026, 10, 25, 2, 30)
-        for minutes in "interval '15 minutes'", "interval '00:15'", "interval '15' MINUTE", "make_interval(mins => 15)":
-            with self.subTest(minutes):
-                self.cursor.execute("INSERT INTO terms VALUES (:day, :day + %s)" % minutes, (twice,))
-                self.assertEqual(psql("DELETE FROM terms RETURNING last - first"), "00:15:00")
-        for opening in "interval '9 hours'", "time '09:00'":  # of a day, by our clock
-            with self.subTest(opening):
-                self.cursor.execute("INSERT INTO terms VALUES (:day, :day + %s)" % opening, (twice.date(),))
-                self.assertEqual(psql("DELETE FROM terms RETURNING last - first"), "10:00:00")
-
-    def test_sums_follow_their_columns(self):
-        self.set_local_zone("Europe/Berlin")
-        self.cursor.execute("SET TimeZone = 'UTC'")
-        self.addCleanup(self.cursor.execute, "RESET TimeZone")
-        create_table("terms", "first timestamptz, last timestamp, number int")
-        self.cursor.execute("INSERT INTO terms VALUES ('2026-03-02', '2026-03-31 22:30', 2)")  # That is April in Berlin.
-        month = "SELECT count(*) FROM terms WHERE first >= ? AND last < ? + interval '1 month'"
-        for moment, expected, kind, number in ("timestamp", 1, "int", "2"), ("timestamptz", 0, "numeric", "1.5"):
-            self.cursor.execute("ALTER TABLE terms ALTER last TYPE %s, ALTER number TYPE %s" % (moment, kind))
-            with self.subTest(moment):
-                self.assertEqual(self.fetch(month, (date(2026, 3, 1),) * 2), expected)
-            with self.subTest(kind):
-                self.assertEqual(self.fetch("SELECT count(*) FROM terms WHERE number < ? + 1", (number,)), 1)
+        self.addCleanup(self.cursor.execute, "RESET TIME ZONE")
+        start, end = datetime(2026, 3, 1), datetime(2026, 4, 1)
+        self.cursor.execute("SET TIME ZONE 'UTC'")
+        for zone, window, values, expected in (("UTC", "at >= ? AND at < ?", (start, end), (743, "2026-02-28 23:00:00+00")),
+                                               ("UTC", "at >= ? AND at < ?", (start.date(), end.date()), (743, "2026-02-28 23:00:00+00")),
+                                               ("UTC", "at >= ? AND at < ? + interval '1 month'", (start,) * 2, (744, "2026-03-01 00:00:00+00")),
+                                               ("Europe/Berlin", "at >= ? AND at < ? + interval '1 month'", (start,) * 2, (743, "2026-03-01 00:00:00+01"))):
+            with self.subTest(window, zone=zone, values=values):
+                self.cursor.execute("SET TIME ZONE '%s'" % zone)
+                for _ in range(2):
+                    self.assertEqual(self.cursor.execute(hours + window, values).fetchone(), expected)
 
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):

@@ -13,12 +13,10 @@
 #include "data/SharedObject.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
-#include "pg/gis/GeometryValue.h"
 #include "pg/values/Array.h"
 #include "pg/values/Geometric.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
-#include "pg/values/QuotedText.h"
 #include "pg/values/Spelling.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
@@ -86,24 +84,14 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
     return New<TPgNumeric>(value.Get<float>() ? value.ToText() : SpellNumber(value));
 }
 
-// Whether the decimal text of a float has to say which way to round: 2.675 is meant, not the binary fraction next to it. Large
-// floats have no room for half a cent, and their texts leave digits out.
-bool IsNextToHalf(long double cents) {
-    constexpr long double everyCent = 0x1p52L;
-    const long double size = std::fabs(cents);
-    return size < everyCent && std::fabs(size - std::trunc(size) - 0.5L) <= size / everyCent;
-}
-
 std::int64_t ToCents(const Variant& value, int unit) {
     if (value.IsWhole()) return RoundToInt64(static_cast<long double>(value.ToInt64()) * unit);
     if (const Currency* currency = value.Get<Currency>()) {
         return std::llround(static_cast<long double>(currency->Units) * unit / 10000);
     }
-    if (const auto* number = value.Get<double>()) {
-        const long double exact = static_cast<long double>(*number) * unit;
-        if (!IsNextToHalf(exact)) return RoundToInt64(std::round(exact));
-    }
-    const auto numeric = ToNumeric(value);
+    // 2.675 is meant, not the binary fraction next to it.
+    const auto* number = value.Get<double>();
+    const auto numeric = number ? New<TPgNumeric>(FloatToText(*number, 0)) : ToNumeric(value);
     const long double whole = numeric->TruncateToInt64();
     const auto next = static_cast<std::size_t>(numeric->Weight + 1);
     const int rest = next < numeric->Digits.size() ? (numeric->Digits[next] * unit + 5000) / 10000 : 0;
@@ -245,30 +233,14 @@ std::string BytesToText(std::span<const std::byte> bytes, std::uint32_t typeOid)
     return std::string(AsText(bytes));
 }
 
-// Of an array whose elements have a type of the user's own.
-char FindSeparator(const TPgArray& array) {
-    for (const auto& element : array.GetItems()) {
-        if (element.Get<TPgGisGeometry>()) return ':';
-        if (!element.IsText() || EqualsNoCase(element.ToText(), "NULL")) continue;
-        try {
-            if (TextToObject(Unquote(element.ToText()), dtPgGeometry)) return ':';
-        } catch (const Exception&) {
-            break;  // any other type
-        }
-    }
-    return array.GetSeparator();
-}
-
 // Elements are written like values for columns of their type.
 std::string ArrayToText(const TPgArray& array, std::uint32_t typeOid, const CodecSettings& settings) {
     const auto elementOid = FindElementType(typeOid);
-    const auto spell = [&](const Variant& element) {
+    return array.JoinTexts([&](const Variant& element) {
         if (const auto* inner = element.Get<TPgArray>()) return ArrayToText(*inner, typeOid, settings);
         const bool isKnown = elementOid != 0 || element.Get<TDBObject>();
         return element.IsText() || !isKnown ? SpellValue(element) : ValueToText(element, elementOid, settings);
-    };
-    if (elementOid != 0) return array.JoinTexts(spell, elementOid == oidBox ? ';' : ',');
-    return array.JoinTexts(spell, IsTextType(typeOid) ? array.GetSeparator() : FindSeparator(array));
+    });
 }
 
 // An object stands for its own type alone, or gives a text. A number can be more.
@@ -357,23 +329,6 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     const auto isDecimal = [=] { return typeOid == oidFloat4 || typeOid == oidNumeric || IsTextType(typeOid); };
     if (value.Get<float>() && isDecimal()) return value.ToText();  // which is that float, and short
     return SpellValue(value);
-}
-
-bool SpellsMoney(const Variant& value, std::uint32_t typeOid) {
-    if (value.IsNull() || value.IsText()) return false;
-    if (const auto* array = value.Get<TPgArray>()) {
-        return std::ranges::any_of(array->GetItems(), [=, elementOid = FindElementType(typeOid)](const Variant& element) {
-            return SpellsMoney(element, element.Get<TPgArray>() ? typeOid : elementOid);
-        });
-    }
-    const auto* row = value.Get<TDBObject>();
-    if (!row) return typeOid == oidMoney;
-    bool isFound = false;
-    row->JoinTexts([&](const Variant& member, std::uint32_t type) {
-        isFound |= SpellsMoney(member, type);
-        return std::string();
-    });
-    return isFound;
 }
 
 std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32_t typeOid, const CodecSettings& settings) {

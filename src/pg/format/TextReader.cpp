@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <limits>
 #include <string>
-#include <utility>
 
 #include "pg/format/Decoders.h"
 #include "pg/format/ValueObject.h"
@@ -28,13 +27,12 @@ bool ReadBoolean(std::string_view text) {
     RaiseInvalid(text, "is not a valid boolean");
 }
 
-std::int64_t ReadInteger(std::string_view text, bool isOid) {
+std::int64_t ReadInteger(std::string_view text) {
     auto digits = Trim(text);
     if (digits.size() > 1 && digits[0] == '+' && IsDigit(digits[1])) digits.remove_prefix(1);
     const auto number = TryParseDecimal<std::int64_t>(digits);
     if (!number) RaiseInvalid(text, "is an invalid integer");
-    const bool isWrapped = isOid && *number < 0 && std::in_range<std::int32_t>(*number);  // -1 is the last one
-    return isWrapped ? static_cast<std::uint32_t>(*number) : *number;
+    return *number;
 }
 
 Ref<TPgNumeric> ReadNumeric(std::string_view text) {
@@ -73,9 +71,9 @@ Variant ReadMoney(std::string_view text, const MoneyForm& form) {
     return Currency{number.TruncateToInt64()};
 }
 
-Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& settings) {
+Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& settings, bool isFromServer = false) {
     constexpr std::int32_t maxDays = 106'751'991;  // of a time stamp
-    auto [days, ticks, zone] = ReadTimeLiteral(text, type, settings);
+    auto [days, ticks, zone] = ReadTimeLiteral(text, type, settings, isFromServer);
     const auto value = NewValueObject(type).As<TCustomPgTimeStamp>();
     if (type == dtPgDate) {
         value->SetTo(!IsInfiniteTicks(ticks) ? days : ticks > 0 ? PgDateInfinity : PgDateMinusInfinity, 0);
@@ -112,7 +110,7 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
         case dtInt32:
         case dtInt64:
         case dtPgOid:
-            return ReadInteger(text, type == dtPgOid);
+            return ReadInteger(text);
         case dtPgSingle:
         case dtFloat:
             return ParseServerFloat(text);
@@ -140,5 +138,6 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
 }
 
 Variant ReadInnerText(std::string_view text, TDataType type, const CodecSettings& settings) {
-    return type == dtBlob ? Variant(ReadBytes(text, settings)) : ReadText(text, type, settings);
+    if (type == dtBlob) return ReadBytes(text, settings);
+    return FamilyOf(type) == PgFamily::ServerMoment ? ReadMoment(text, type, settings, true) : ReadText(text, type, settings);
 }

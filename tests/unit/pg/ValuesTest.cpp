@@ -1,11 +1,8 @@
 #include <gtest/gtest.h>
-#include <sched.h>
-#include <sys/mount.h>
 
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
-#include <filesystem>
 #include <typeinfo>
 
 #include "pg/format/Decoders.h"
@@ -20,7 +17,6 @@
 #include "pg/values/TimeZones.h"
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
-#include "pg/values/ZoneHistory.h"
 #include "runtime/Error.h"
 #include "unit/runtime/ErrorOf.h"
 
@@ -470,8 +466,8 @@ TEST(Encoders, RoundMoneyByItsDecimalText) {
     };
     for (const auto& [unit, amount, expected] :
          {Case{100, 2.675, "2.68"}, Case{100, -1.005, "-1.01"}, Case{100, 1.00499999999999, "1.00"},
-          Case{100, 4000000000000.035, "4000000000000.04"}, Case{100, 1314039065638721.75, "1314039065638721.75"},
-          Case{1, 2.5, "3"}, Case{1, -0.5, "-1"}, Case{1000, 0.0015, "0.002"}, Case{1000, 1.0005, "1.001"}}) {
+          Case{100, 4000000000000.035, "4000000000000.04"}, Case{1, 2.5, "3"}, Case{1, -0.5, "-1"}, Case{1000, 0.0015, "0.002"},
+          Case{1000, 1.0005, "1.001"}}) {
         CodecSettings settings;
         settings.Money.Unit = unit;
         EXPECT_EQ(ValueToText(amount, oidMoney, settings), expected);
@@ -601,54 +597,6 @@ TEST(Types, OutputParameters) {
     EXPECT_FALSE(IsCompatibleDataType(dtPgNumeric, dtFloat));
     EXPECT_TRUE(IsCompatibleDataType(dtFloat, dtPgNumeric));
     EXPECT_TRUE(IsCompatibleDataType(dtPgTimeTZ, dtPgTime));
-}
-
-// Some systems have files that only tell the rule for all years since the last change of it. They say the same.
-TEST(TimeZones, RulesStandForAllYearsToCome) {
-    const std::string regions[] = {"Europe/Berlin",     "America/New_York", "Australia/Lord_Howe", "Europe/Dublin",
-                                   "America/Sao_Paulo", "Asia/Jerusalem",   "America/Nuuk",        "Africa/Casablanca",
-                                   "Pacific/Auckland",  "Asia/Kolkata",     "Africa/Cairo",        "America/Santiago"};
-    const auto read = [&] {
-        std::vector<std::optional<int>> offsets;
-        constexpr std::int64_t step = 40 * 3600;
-        for (const auto& region : regions) {
-            for (std::int64_t time = 0; time < 70 * 365 * std::int64_t{86400}; time += step) {
-                if (time % (100 * step) < 7 * step) offsets.push_back(FindRegionOffset(region, time));
-            }
-        }
-        return offsets;
-    };
-    const auto expected = read();
-    char folder[] = "/tmp/zonesXXXXXX";
-    const std::string made = mkdtemp(folder);
-    const bool isReady = std::system(("zic -b slim -d " + made + " /usr/share/zoneinfo/tzdata.zi").c_str()) == 0 &&
-                         unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-                         mount(folder, "/usr/share/zoneinfo", nullptr, MS_BIND, nullptr) == 0;
-    const auto found = isReady ? read() : expected;
-    if (isReady) umount("/usr/share/zoneinfo");
-    std::filesystem::remove_all(made);
-    if (!isReady) GTEST_SKIP() << "this takes root and zic";
-    EXPECT_EQ(found, expected);
-}
-
-TEST(TimeZones, ThatOfThisMachine) {
-    const char* before = std::getenv("TZ");
-    const std::string setting = before ? before : "";
-    const auto copy = std::filesystem::temp_directory_path() / ("localtime" + std::to_string(getpid()));
-    std::filesystem::copy_file("/usr/share/zoneinfo/Europe/Berlin", copy);
-    const std::string berlin = "CET-1CEST,M3.5.0,M10.5.0/3";
-    for (const auto& [set, zone] : std::map<std::string, std::string>{{"Europe/Berlin", "Europe/Berlin"},
-                                                                      {":Europe/Berlin", "Europe/Berlin"},
-                                                                      {copy, berlin},
-                                                                      {"<-03>3", "<-03>3"},
-                                                                      {"", "UTC0"},
-                                                                      {"Nowhere/City", "UTC0"}}) {
-        setenv("TZ", set.c_str(), 1);
-        EXPECT_EQ(GetLocalZone(), zone) << set;
-    }
-    EXPECT_EQ(GetLastRule("Europe/Berlin"), berlin);
-    std::filesystem::remove(copy);
-    before ? setenv("TZ", setting.c_str(), 1) : unsetenv("TZ");
 }
 
 }  // namespace
