@@ -39,7 +39,9 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
     using enum MarkerPlace;
     const auto &before = FindBetween(*first.Before), &behind = *last.Behind, &list = *first.Bracket;
     const bool beginsThere = CanBeginBehind(before), endsThere = CanEndBefore(behind);
-    if (beginsThere && endsThere) {
+    const bool isItem = before.Is(syOpen, syComma, kwSelect) &&
+                        behind.Is(syClose, syComma, kwAs, kwFrom, kwWhere, kwOn, kwReturning, sySemicolon, lkEnd);
+    if (isItem) {
         const auto& clause = *(list.Clause->Code == kwValues ? &list : &first)->Clause;
         if (clause.Is(kwValues, kwSelect) && clause.Clause->Code == kwInsert) return Stored;
         if (list.Before->Is("IN")) return EndsColumn(list.Before->Before) ? Compared : Elsewhere;

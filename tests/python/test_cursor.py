@@ -730,12 +730,12 @@ class ParameterTypeTest(DatabaseTest):
         unclear = "Write its type behind the marker"
         misfit = "If a marker is meant as another type, write the type behind it"
         # A number has a type of its own, which some of them take.
-        floats, all_kinds = ((7.5, "int"), ("7", "text")), ((7, "int"), (7.5, "int"), ("7", "text"))
+        floats = (7.5, "int"), ("7", "text")
         for statement, advice, kinds in (
                 ("SELECT 1 FROM typed WHERE at > current_date - {?}", misfit, floats),
                 ("SELECT 'ü€ü€ü€ü€ü€ü€' FROM typed WHERE name = :name AND at > current_date - {:days}", misfit, floats),
                 ("SELECT 1 FROM typed WHERE current_date - {:days} < at", misfit, floats),
-                ("UPDATE typed SET name = :name, at = now() - {:age}", misfit, all_kinds),
+                ("UPDATE typed SET name = :name, at = now() - {:age}", misfit, (("7", "text"),)),
                 ("SELECT generate_series({:first}, :last)", misfit, (("7", "text"),))):
             marker = statement[statement.index("{") + 1:statement.index("}")]
             statement = statement.replace("{", "").replace("}", "")
@@ -752,6 +752,10 @@ class ParameterTypeTest(DatabaseTest):
                             self.assertTrue(str(raised.exception).endswith(". %s, such as %s::%s" % (advice, marker, cast)), raised.exception)
                             self.assertNotIn("$" if marker != "?" else "$$", str(raised.exception))
                             self.connection.rollback()
+
+        for value in 7, 7.5:
+            with self.assertRaisesRegex(postgresql.Error, r"A number is no interval, but :age \* interval '1 day' is one"):
+                self.cursor.execute("UPDATE typed SET at = now() - :age", (value,))
 
     def test_a_place_that_takes_anything(self):
         for _ in range(2):

@@ -237,7 +237,7 @@ class PlanTest(DatabaseTest):
                     if expected:
                         psql("INSERT INTO typed VALUES (3.5)")
                     self.cursor.execute("SELECT 1")
-                    if not autocommit and (old, new) in [("numeric", "int"), ("int", "smallint")]:
+                    if not autocommit and (old, new) == ("numeric", "int"):
                         with self.assertRaises(postgresql.Error):  # Once, for it has become too small.
                             self.cursor.execute(select, (second,))
                         self.connection.rollback()
@@ -342,7 +342,7 @@ class PlanTest(DatabaseTest):
         psql("TRUNCATE typed")
         for _ in range(3):
             self.cursor.execute(insert, *rows)
-        self.assertEqual(psql("SELECT count(*) FROM typed WHERE a = '2024-01-02 03:04:00'"), "2")
+        self.assertEqual(psql("SELECT count(*) FROM typed WHERE a = '2024-01-02 03:04:00'"), "3")
 
     def test_functions_that_change_tables(self):
         psql("CREATE OR REPLACE FUNCTION make_report(n int) RETURNS int LANGUAGE plpgsql AS $$ BEGIN "

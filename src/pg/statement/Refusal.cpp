@@ -51,12 +51,12 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     const auto named = message.find(number);
     if (named != message.npos && (isMisplaced || hasName)) message.replace(named, number.size(), name);
     if (isMisplaced) return message + ". A value cannot stand for a name or a keyword, only for an expression";
-    // What the server has refused already is no advice: a text, and a float, which has been tried as a numeric, too.
     std::string type = GetTypeNameFor(params[marker->Param].GetItemValue(item));
-    if (isMisfit && type == "text" && has(" text")) type = "date";
-    if (isMisfit && (type == "int" || type == "float") && has(" interval"))
+    const bool isNumber = type == "int" || type == "bigint" || type == "float";
+    if (isMisfit && isNumber && (has("timestamp") || has(" interval")))
         return message + ". A number is no interval, but " + name + " * interval '1 day' is one";
-    if (isMisfit && type == "float") type = "int";
+    // What the server has refused already is no advice.
+    if (isMisfit && (isNumber || has(" text"))) type = type == "float" ? "int" : isNumber ? "text" : "date";
     return message +
            (untyped > 0 ? ". Write its type behind the marker, such as "
                         : ". If a marker is meant as another type, write the type behind it, such as ") +

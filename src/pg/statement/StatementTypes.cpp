@@ -56,8 +56,8 @@ bool ChangeFloat(const ParsedSql& sql, const EPgError& refusal, KnownStatement& 
         refusal.ErrorCode == NoSuchFunction && std::string_view(refusal.what()).find("unknown") != std::string_view::npos;
     const auto mayChange = [&](const SqlMarker& marker) {
         const std::size_t i = marker.Number - 1;
-        if (marker.Number == 0 || known.Kinds[i] != oidFloat8 || sql.Places[i] == Untyped) return false;
-        if (refusal.Position == 0 && !IsArgument(sql.Text, marker)) return false;
+        if (marker.Number == 0 || known.Kinds[i] != oidFloat8 || sql.Places[i] != Elsewhere) return false;
+        if (refusal.Position == 0) return known.Types[i] == 0 && IsArgument(sql.Text, marker);
         // Once the server has told the types, it has taken the one that it found.
         return known.Types[i] == 0 ? known.WireTypes.empty() && !refusesAll : known.Types[i] != oidUnknown;
     };
@@ -98,9 +98,14 @@ bool DeclareMore(const ParsedSql& sql, KnownStatement& known) {
     bool areMore = false;
     for (std::size_t i = 0; i < known.Types.size(); ++i) {
         const auto kind = known.Kinds[i], type = known.WireTypes[i];
+        const auto place = sql.Places[i];
         if (known.Types[i] != 0 || kind == 0) continue;
-        const bool isConstant = areCalculatedWith && HasNoZone(kind) && (type == oidTimeStampTZ || type == oidTimeTZ);
-        known.Types[i] = isConstant && sql.Places[i] == Compared ? kind : GetOwnType(kind, type, sql.Places[i]);
+        const auto* builtIn = FindBuiltInType(known.ParamTypes[i]);
+        const bool isText =
+            builtIn && builtIn->Kind == PgBuiltInType::Text && place != Elsewhere;  // or '20240102' may be a date later
+        const bool isConstant =
+            areCalculatedWith && HasNoZone(kind) && place == Compared && (type == oidTimeStampTZ || type == oidTimeTZ);
+        known.Types[i] = isText ? builtIn->Oid : isConstant ? kind : GetOwnType(kind, type, place);
         areMore |= known.Types[i] != 0;
     }
     return areMore;

@@ -72,6 +72,7 @@ TEST(CommandText, FindsMarkersBesideColumns) {
         {"SELECT 1 WHERE ? = f(a) AND ? = a + 1 AND ? = a::date AND 1 + ? = a AND ? = a[1]", "-----"},
         {"SELECT ?, f(?), coalesce(?, a) FROM f(?) ORDER BY ? LIMIT ? OFFSET ?", "-------"},
         {"INSERT INTO t (a, b) VALUES (?, ? + 1), (f(?), (?)), (DEFAULT, ?)", "s--ss"},
+        {"INSERT INTO t VALUES (? IS NULL, ? IN (1, 2), ? AND ?, ? BETWEEN 1 AND ?)", "u-----"},
         {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET a = :a, b = t.b + :a WHERE t.a < :a RETURNING a = :a", "ss-cc"},
         {"INSERT INTO t SELECT ?, a, ? + 1 FROM (VALUES (?)) v WHERE a = ?", "s--c"},
         {"UPDATE t SET a = ?, b = (?), c = ? + c, d = CASE WHEN a = ? THEN ? END FROM u WHERE u.a = ?", "ss-c-c"},
