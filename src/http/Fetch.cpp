@@ -21,7 +21,6 @@ Bytes Fetch(const std::string& url, FetchLimits limits, const TProxyOptions& pro
                                    if (OriginOf(options.RequestUri) == origin) return;
                                    throw HttpException("The address leads to another host");
                                }});
-    const std::stop_callback stopped(stop, [&] { request.Abort(); });
     const TimeLimit limit{Deadline(limits.Milliseconds)};
-    return request.GetResponse()->ReadAsBytes(limits.Size);
+    return request.GetResponse(std::move(stop))->ReadAsBytes(limits.Size);
 }

@@ -151,6 +151,7 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse(std::stop_tok
     const std::stop_callback abort(stop, [this] { Abort(); });
     try {
         auto response = Run();
+        exchange_.lock()->AbortOn(stop);  // also while it is read
         options_.OnConnected();
         return response;
     } catch (...) {

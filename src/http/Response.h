@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <iosfwd>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -17,12 +18,12 @@ enum class TQsRequestMethod { rmGET, rmHEAD, rmOPTIONS, rmPOST, rmPUT, rmDELETE,
 // A connection while a request uses it. In the end it goes back to its pool, or is closed when it is not fit for that.
 struct HttpExchange {
     ~HttpExchange() {
-        onStop_.reset();
+        onStop_.clear();
         if (IsReusable && !IsCutShort) Lease.GiveBack();
     }
 
     void AbortOn(std::stop_token stop) {
-        onStop_.emplace(std::move(stop), [this] { Abort(); });
+        onStop_.emplace_back(std::move(stop), [this] { Abort(); });
     }
     // From any thread.
     void Abort() {
@@ -43,7 +44,7 @@ struct HttpExchange {
 
 private:
     std::mutex lock_;
-    std::optional<std::stop_callback<std::function<void()>>> onStop_;
+    std::list<std::stop_callback<std::function<void()>>> onStop_;
 };
 
 // The answer to a request. The head has been read; the body comes from the connection as it is asked for.

@@ -42,7 +42,7 @@ public:
 class ScriptReply {
 public:
     ScriptReply(HttpRequestOptions options, std::stop_token stop)
-        : request_(std::move(options)), abort_(std::move(stop), [this] { request_.Abort(); }), response_(request_.GetResponse()) {
+        : request_(std::move(options)), response_(request_.GetResponse(std::move(stop))) {
         // A redirection may have made a GET of it, without the body.
         if (response_->Method != request_.Options().Method) throw HttpException("The web server has sent the data elsewhere");
         const std::string flag(AsText(Read(3)));
@@ -58,7 +58,6 @@ public:
 
 private:
     TVkHttpWebRequest request_;
-    const std::stop_callback<std::function<void()>> abort_;
     const std::unique_ptr<TVkHttpWebResponse> response_;
 };
 

@@ -88,7 +88,7 @@ public:
 private:
     static void BeforeFork() {
         start_.lock();
-        while (count_ > 0 && Clock::now() < lastStart_ + 1s) std::this_thread::sleep_for(100us);
+        while (count_ > 0 && Clock::now() < lastStart_ + 100ms) std::this_thread::sleep_for(100us);
     }
     static void InParent() { start_.unlock(); }
     static void InChild() {

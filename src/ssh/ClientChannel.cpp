@@ -7,6 +7,7 @@ void TQsSSHCustomChannel::End() {
     Disconnect();
     if (const auto channel = Channel()) channel->WaitForCloseHandler();  // else it would not be called any more
     calls_.End();
+    events_->Remove(Telling());
     Disconnect();  // what a handler was just connecting
 }
 
@@ -15,7 +16,8 @@ void TQsSSHCustomChannel::Connect() {
 }
 
 std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Begin(FunctionRef<void(TSsh2Channel&)> prepare, bool replaces) {
-    Disconnect();
+    const auto previous = Last();
+    if (replaces || !GetConnected()) Disconnect(previous);  // and not what another thread has just begun
     if (isGoing_) throw EQsError(TQsErrorCode::seConnectionClosed);
     // Meanwhile a handler may connect, such as OnDisconnect.
     const auto last = Last();
@@ -31,24 +33,19 @@ std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Begin(FunctionRef<void(TSsh2C
     }
     if (replaced) {
         replaced->SetOnClose(nullptr);
+        replaced->SetOnDataReceived(nullptr);
         replaced->CloseChannel();
     }
     if (isGoing_) throw EQsError(TQsErrorCode::seConnectionClosed);  // End may have missed it
     channel->SetTimeout(timeout_);
     channel->WaitForOpen(Deadline(timeout_));
     channel->SetOnClose([this, calls = calls_] { calls.Run([this] { OnDisconnect(); }); });
-    if (EventsCallMode == TQsEventCallMode::ecAsynchronous && OnAsyncReceive) {
-        StartAnnouncer(channel);
-    } else {
-        channel->SetOnDataReceived([this, from = channel.get(), mode = EventsCallMode, calls = calls_] {
-            calls.Run([=, this] {
-                const auto present = Last();
-                if (present.get() != from) return;
-                if (mode != TQsEventCallMode::ecAsynchronous) return TellOfData();
-                if (OnAsyncReceive) StartAnnouncer(present);
-            });
+    channel->SetOnDataReceived([this, mode = EventsCallMode, calls = calls_] {
+        calls.Run([=, this] {
+            if (mode != TQsEventCallMode::ecAsynchronous) return TellOfData();
+            if (OnAsyncReceive) events_->Enqueue(Telling());
         });
-    }
+    });
     prepare(*channel);
     return channel;
 }
@@ -63,51 +60,32 @@ std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Channel() const {
     return last && !last->IsInherited() ? last : nullptr;
 }
 
-void TQsSSHCustomChannel::Disconnect() {
-    const auto channel = Last();  // OnDisconnect may destroy this object
+void TQsSSHCustomChannel::Disconnect(std::shared_ptr<TSsh2Channel> channel) {
     if (!channel) return;
     if (channel->IsInherited()) {
         new std::shared_ptr(std::move(channel_));  // never destroyed here
         calls_ = {};
+        events_ = std::make_shared<TQsAsyncEventProcessor>();
         return;
     }
     channel->SetOnDataReceived(nullptr);
+    const auto events = events_;  // OnDisconnect may destroy this object
+    const Method telling = Telling();
     const bool waits = !calls_.IsWithin();  // two handlers could wait for each other
-    std::list<WorkerThread> ended;          // waited for once the channel is closed
-    {
-        const std::lock_guard lock(lock_);
-        for (auto& announcer : announcers_) announcer.RequestStop();
-        if (waits) ended.swap(announcers_);
-    }
     channel->CloseChannel();
-    if (waits) channel->WaitForDataHandler();
+    if (!waits) return;
+    channel->WaitForDataHandler();
+    events->Remove(telling);
 }
 
-void TQsSSHCustomChannel::TellOfData() const {
-    const EventHandler receive = OnAsyncReceive;  // which may destroy this object
-    const EventHandler tell = OnAsyncError;
-    try {
-        receive();
-    } catch (const std::exception& error) {
-        tell(error);
-    }
-}
-
-// From now on a thread waits for data by itself, which is quicker than to be told of them. What arrives while the handler runs is
-// told once more.
-void TQsSSHCustomChannel::StartAnnouncer(std::shared_ptr<TSsh2Channel> channel) {
-    channel->SetOnDataReceived(nullptr);
-    const std::lock_guard lock(lock_);
-    announcers_.remove_if([](const WorkerThread& known) { return known.IsFinished(); });
-    announcers_.emplace_back([this, channel, calls = calls_](std::stop_token stop) {
-        std::uint64_t seen = 0;
-        for (bool hasEnded = false; !hasEnded;) {
-            channel->WaitForNews(seen);
-            hasEnded = channel->WaitForData(SIZE_MAX, 0);
-            if (stop.stop_requested()) return;
-            calls.Run([&] {
-                if (Last() == channel) TellOfData();
-            });
+void TQsSSHCustomChannel::TellOfData() {
+    calls_.Run([this] {
+        const EventHandler receive = OnAsyncReceive;  // which may destroy this object
+        const EventHandler tell = OnAsyncError;
+        try {
+            receive();
+        } catch (const std::exception& error) {
+            tell(error);
         }
     });
 }

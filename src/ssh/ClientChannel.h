@@ -1,8 +1,8 @@
 #pragma once
 
 #include <iostream>
-#include <list>
 
+#include "runtime/AsyncEvents.h"
 #include "runtime/FunctionRef.h"
 #include "runtime/HandlerCalls.h"
 #include "ssh/SSHClient.h"
@@ -17,8 +17,8 @@ public:
     TQsSSHCustomChannel(const TQsSSHCustomChannel&) = delete;
     TQsSSHCustomChannel& operator=(const TQsSSHCustomChannel&) = delete;
 
-    void Connect();     // connects the client, too; does nothing when it is connected
-    void Disconnect();  // waits for the handler of data, unless a handler asks for this
+    void Connect();                            // connects the client, too; does nothing when it is connected
+    void Disconnect() { Disconnect(Last()); }  // waits for the handler of data, unless a handler asks for this
     bool GetConnected() const {
         const auto channel = Channel();
         return channel && !channel->GetClosed();
@@ -47,7 +47,7 @@ public:
         template <class F> DataEvent& operator=(F&& function) {
             EventHandler::operator=(std::forward<F>(function));
             const auto channel = owner_.Channel();
-            if (channel && (!channel->GetClosed() || channel->GetDataLength() > 0)) channel->TellAgain();
+            if (channel && (!channel->GetClosed() || channel->GetDataLength() > 0)) channel->TellData();
             return *this;
         }
 
@@ -80,8 +80,9 @@ protected:
 private:
     std::size_t Read(std::span<std::byte> to, std::size_t least, int milliseconds);
     std::shared_ptr<TSsh2Channel> Last() const;
-    void TellOfData() const;
-    void StartAnnouncer(std::shared_ptr<TSsh2Channel> channel);
+    void Disconnect(std::shared_ptr<TSsh2Channel> channel);
+    void TellOfData();
+    Method Telling() { return MakeMethod<&TQsSSHCustomChannel::TellOfData>(*this); }
 
     TQsSSHClient& client_;
     HandlerCalls calls_;
@@ -90,7 +91,8 @@ private:
     // The next members; never held while waiting. One for all channels, so that a forked child finds it free.
     std::mutex& lock_ = ProcessMutex<TQsSSHCustomChannel>();
     std::shared_ptr<TSsh2Channel> channel_;
-    std::list<WorkerThread> announcers_;  // the last one, and those whose handler has ended their channel
+
+    std::shared_ptr<TQsAsyncEventProcessor> events_ = std::make_shared<TQsAsyncEventProcessor>();  // for Telling
 };
 
 // The same bytes as a standard stream, which has no positions. It keeps no more than the character that was looked at.

@@ -234,7 +234,8 @@ void TQsSSHPortForwarding::Carry(TVkVioTcp& socket, std::stop_token stop) {
             target = ReadSocksRequest(socket);
         }
         const auto channel = connection_->OpenDirectTcpipChannel(target.Host, target.Port, "localhost", 4000);
-        channel->WaitForOpen(Deadline(timeout_), stop);
+        const std::stop_callback close(stop, [&] { channel->CloseChannel(); });
+        channel->WaitForOpen(Deadline(timeout_));
         if (isDynamic) WriteSocksReply(socket, target);
         CarryBytes(socket, *channel, stop);
     } catch (const std::exception& error) {

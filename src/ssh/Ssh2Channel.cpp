@@ -29,7 +29,7 @@ TSsh2Channel::TSsh2Channel(std::shared_ptr<SshTransport> transport, std::uint32_
     : transport_(std::move(transport)),
       localId_(localId),
       windowSize_(windowSize),
-      turns_(transport_->Turns),
+      receiver_(transport_->Receiver),
       localWindow_(windowSize) {}
 
 TSsh2Channel::TSsh2Channel(std::shared_ptr<SshTransport> transport, const TChannelRequest& accepted, std::uint32_t localId,
@@ -49,19 +49,16 @@ TSsh2Channel::~TSsh2Channel() {
     }
 }
 
-void TSsh2Channel::WaitForOpen(const Deadline& deadline, std::stop_token stop) {
-    std::unique_lock lock(turns_.Lock);
-    if (!turns_.WaitFor(lock, deadline, [&] { return open_ || closed_ || stop.stop_requested(); }))
-        throw EQsError(seConnectionTimeout);
-    if (open_) return;
-    if (stop.stop_requested()) throw SocketException("Socket was aborted", ECANCELED);
-    throw EQsError(seOpenChannelError, failure_.empty() ? QsErrorMessage(seOpenChannelError) : failure_);
+void TSsh2Channel::WaitForOpen(const Deadline& deadline) {
+    std::unique_lock lock(receiver_.Lock);
+    if (!receiver_.WaitFor(lock, deadline, [this] { return open_ || closed_; })) throw EQsError(seConnectionTimeout);
+    if (!open_) throw EQsError(seOpenChannelError, failure_.empty() ? QsErrorMessage(seOpenChannelError) : failure_);
 }
 
 // Reading.
 
 bool TSsh2Channel::WaitForData(std::size_t count, int milliseconds) {
-    std::unique_lock lock(turns_.Lock);
+    std::unique_lock lock(receiver_.Lock);
     const auto isThere = [&] { return ended_ || received_.GetDataLength() >= count; };
     return isThere() || WaitForServer(lock, Deadline(milliseconds), isThere);
 }
@@ -74,16 +71,16 @@ bool TSsh2Channel::WaitForServer(std::unique_lock<std::mutex>& lock, const Deadl
         SendGrant(grant);
         lock.lock();
     }
-    return turns_.WaitFor(lock, deadline, isDone);
+    return receiver_.WaitFor(lock, deadline, isDone);
 }
 
 std::size_t TSsh2Channel::GetDataLength() const {
-    const std::lock_guard lock(turns_.Lock);
+    const std::lock_guard lock(receiver_.Lock);
     return received_.GetDataLength();
 }
 
 std::size_t TSsh2Channel::ReadData(std::span<std::byte> to) {
-    std::unique_lock lock(turns_.Lock);
+    std::unique_lock lock(receiver_.Lock);
     const std::size_t count = received_.Read(to);
     if (count == 0 && ended_ && open_ && !failure_.empty()) throw SocketException(failure_, ECONNRESET);
     const auto grant = TakeGrant();
@@ -120,12 +117,12 @@ void TSsh2Channel::SendUnlessClosed(const TSSHDataStream& message) {
 
 std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
     std::size_t sent = 0;
-    std::unique_lock lock(turns_.Lock);
+    std::unique_lock lock(receiver_.Lock);
     while (sent < data.size()) {
         const auto isTaken = [this] { return transport_->IsWritten(lastSent_) || closed_; };
         const auto canSend = [this] { return (remoteWindow_ > 0 && !transport_->IsExchangingKeys()) || closed_; };
         const Deadline deadline(timeout_);
-        if (!turns_.WaitAside(lock, deadline, isTaken) || (!canSend() && !WaitForServer(lock, deadline, canSend))) {
+        if (!receiver_.WaitFor(lock, deadline, isTaken) || (!canSend() && !WaitForServer(lock, deadline, canSend))) {
             if (sent > 0) return sent;
             throw EQsError(seTimeoutSession);
         }
@@ -147,7 +144,7 @@ std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
             continue;
         }
         lastSent_ = *end;
-        const bool isInTime = turns_.WaitAside(lock, deadline, isTaken);
+        const bool isInTime = receiver_.WaitFor(lock, deadline, isTaken);
         if (isInTime && !transport_->IsWritten(lastSent_)) break;
         sent += piece.size();
         if (!isInTime) return sent;  // the piece is on its way, and cannot be taken back
@@ -157,7 +154,7 @@ std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
 
 void TSsh2Channel::SendEOF() {
     {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         if (!open_ || closed_) return;
     }
     SendUnlessClosed(TSSHDataStream(SSH_MSG_CHANNEL_EOF).WriteUInt32(remoteId_));
@@ -166,14 +163,12 @@ void TSsh2Channel::SendEOF() {
 void TSsh2Channel::CloseChannel() {
     bool tells;
     {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         tells = open_ && !closed_;
         closed_ = ended_ = true;
-        turns_.Notify();
+        receiver_.Notify();
     }
     if (tells) {
-        // A thread that receives notices the end when the server answers.
-        if (hungry_ > 0) SendKeepAlive();
         SendUnlessClosed([this] {
             transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
             hasSentClose_ = true;
@@ -185,7 +180,7 @@ void TSsh2Channel::CloseChannel() {
 
 void TSsh2Channel::SetOnClose(std::function<void()> handler) {
     {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         onClose_ = std::move(handler);
     }
     if (GetClosed()) TellClosed();
@@ -194,7 +189,7 @@ void TSsh2Channel::SetOnClose(std::function<void()> handler) {
 void TSsh2Channel::TellClosed() noexcept {
     std::function<void()> tell;
     {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         tell = std::exchange(onClose_, nullptr);
         if (!tell) return;
         tellingClosed_.Enter();
@@ -205,25 +200,15 @@ void TSsh2Channel::TellClosed() noexcept {
 
 void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
     {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         onData_ = std::move(handler);
     }
-    TellAgain();
-}
-
-void TSsh2Channel::TellAgain() {
-    {
-        const std::lock_guard lock(turns_.Lock);
-        if (!ended_ && received_.GetDataLength() == 0) return;
-        ++news_;
-        turns_.Notify();
-    }
-    if (watching_ > 0) SendKeepAlive();  // a thread that receives notices it when the server answers
     TellData();
 }
 
 void TSsh2Channel::TellData() noexcept {
-    std::unique_lock lock(turns_.Lock);
+    std::unique_lock lock(receiver_.Lock);
+    if (!ended_ && received_.GetDataLength() == 0) return;
     hasMoreToTell_ = true;
     if (!onData_ || std::exchange(isTellingData_, true)) return;
     tellingData_.Enter();
@@ -239,7 +224,7 @@ void TSsh2Channel::TellData() noexcept {
 }
 
 bool TSsh2Channel::GetClosed() const {
-    const std::lock_guard lock(turns_.Lock);
+    const std::lock_guard lock(receiver_.Lock);
     return closed_;
 }
 
@@ -250,7 +235,7 @@ void TSsh2Channel::SendRequest(std::string_view name, Reply reply, std::span<con
     request.WriteUInt32(remoteId_).WriteString(name).WriteBoolean(reply != Reply::None).WriteBytes(fields);
     SendUnlessClosed([&] {
         if (reply != Reply::None) {
-            const std::lock_guard lock(turns_.Lock);
+            const std::lock_guard lock(receiver_.Lock);
             asked_.push_back(reply);
         }
         transport_->Send(request.Data());
@@ -284,27 +269,20 @@ void TSsh2Channel::SendSubsystemRequest(std::string_view name) {
 
 void TSsh2Channel::SendExitStatus(std::uint32_t status) {
     SendRequest("exit-status", Reply::None, TSSHDataStream().WriteUInt32(status).Data());
-    const std::lock_guard lock(turns_.Lock);
+    const std::lock_guard lock(receiver_.Lock);
     if (exitStatus_.value_or(0) == 0) exitStatus_ = status;
 }
 
 std::uint32_t TSsh2Channel::GetExitStatus() {
-    std::unique_lock lock(turns_.Lock);
-    if (ended_) turns_.WaitFor(lock, Deadline(timeout_), [this] { return exitStatus_ || closed_; });
+    std::unique_lock lock(receiver_.Lock);
+    if (ended_) receiver_.WaitFor(lock, Deadline(timeout_), [this] { return exitStatus_ || closed_; });
     return exitStatus_.value_or(closed_ ? cutOff : 0);
 }
 
 bool TSsh2Channel::WaitForExit() {
-    std::unique_lock lock(turns_.Lock);
-    turns_.WaitFor(lock, Deadline(-1), [this] { return exitStatus_ || closed_; });
+    std::unique_lock lock(receiver_.Lock);
+    receiver_.WaitFor(lock, Deadline(-1), [this] { return exitStatus_ || closed_; });
     return (exitStatus_ || closed_) && !lost_;
-}
-
-void TSsh2Channel::WaitForNews(std::uint64_t& seen) {
-    const Counted oneMore(watching_);
-    std::unique_lock lock(turns_.Lock);
-    turns_.WaitFor(lock, Deadline(-1), [&] { return news_ > seen || ended_; });
-    seen = news_;
 }
 
 // What the server sends.
@@ -312,16 +290,16 @@ void TSsh2Channel::WaitForNews(std::uint64_t& seen) {
 void TSsh2Channel::HandleMessage(std::uint8_t messageNumber, TSSHDataReader reader) {
     bool isOpen;
     {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         isOpen = open_;
     }
     if (!isOpen) return TakeOpenReply(messageNumber, reader);
 
     switch (messageNumber) {
         case SSH_MSG_CHANNEL_WINDOW_ADJUST: {
-            const std::lock_guard lock(turns_.Lock);
+            const std::lock_guard lock(receiver_.Lock);
             remoteWindow_ += reader.ReadUInt32();
-            turns_.Notify();
+            receiver_.Notify();
             break;
         }
         case SSH_MSG_CHANNEL_DATA:
@@ -351,7 +329,8 @@ void TSsh2Channel::HandleMessage(std::uint8_t messageNumber, TSSHDataReader read
 }
 
 void TSsh2Channel::TakeOpenReply(std::uint8_t messageNumber, TSSHDataReader reader) {
-    std::unique_lock lock(turns_.Lock);
+    std::unique_lock lock(receiver_.Lock);
+    if (!failure_.empty()) return;  // the first one counts
     if (messageNumber == SSH_MSG_CHANNEL_OPEN_CONFIRMATION) {
         remoteId_ = reader.ReadUInt32();
         remoteWindow_ = reader.ReadUInt32();
@@ -371,7 +350,7 @@ void TSsh2Channel::TakeOpenReply(std::uint8_t messageNumber, TSSHDataReader read
         failure_ = fmt::sprintf("Opening channel failed; packet type = %d", messageNumber);
     }
     if (!open_) closed_ = ended_ = true;
-    turns_.Notify();
+    receiver_.Notify();
     const bool isUnwanted = messageNumber == SSH_MSG_CHANNEL_OPEN_CONFIRMATION && !open_;
     lock.unlock();
     if (isUnwanted) transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
@@ -380,17 +359,14 @@ void TSsh2Channel::TakeOpenReply(std::uint8_t messageNumber, TSSHDataReader read
 void TSsh2Channel::TakeData(std::span<const std::byte> data, bool isWanted) {
     std::uint32_t grant;
     {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         localWindow_ -= static_cast<std::int64_t>(data.size());
         // Some servers overstep the window a little; one that ignores it would fill the memory.
         if (localWindow_ < -std::int64_t{windowSize_}) throw EQsError(seInvalidMessageLength);
-        if (isWanted && !ended_) {
-            received_.Write(data);
-            news_ += data.size();
-        }
+        if (isWanted && !ended_) received_.Write(data);
         grant = TakeGrant();
     }
-    turns_.Notify();
+    receiver_.Notify();
     SendGrant(grant);
     if (isWanted) TellData();
 }
@@ -399,9 +375,9 @@ void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
     const std::string name = LowerAscii(reader.ReadText());
     const bool wantReply = reader.ReadBoolean();
     if (name == "exit-status" || name == "exit-signal") {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         exitStatus_ = name == "exit-status" ? reader.ReadUInt32() : cutOff;
-        turns_.Notify();
+        receiver_.Notify();
     }
     if (!wantReply) return;
     const auto answer = name.starts_with("keepalive@") ? SSH_MSG_CHANNEL_SUCCESS : SSH_MSG_CHANNEL_FAILURE;
@@ -410,7 +386,7 @@ void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
 
 void TSsh2Channel::TakeReply(bool succeeded) {
     {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         if (asked_.empty()) return;
         const Reply needed = asked_.front();
         asked_.pop_front();
@@ -422,16 +398,16 @@ void TSsh2Channel::TakeReply(bool succeeded) {
 
 void TSsh2Channel::EndData() {
     {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         ended_ = true;
-        turns_.Notify();
+        receiver_.Notify();
     }
     TellData();
 }
 
 void TSsh2Channel::ConnectionLost(const std::string& reason) {
     {
-        const std::lock_guard lock(turns_.Lock);
+        const std::lock_guard lock(receiver_.Lock);
         if (!ended_) failure_ = reason;
         lost_ = !ended_ || (!closed_ && !exitStatus_);  // the status may come before the last data
         closed_ = true;

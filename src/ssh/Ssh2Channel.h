@@ -10,7 +10,6 @@ class TSSHDataReader;
 class TSSHDataStream;
 
 // One channel of an SSH connection (RFC 4254): a byte stream in both directions with windows. One thread reads and one writes.
-// A thread that waits for the server takes in what the server sends to this channel and to others.
 class TSsh2Channel {
 public:
     // Opened by whoever creates it; a channel that the server opens is given what it has said.
@@ -22,7 +21,7 @@ public:
     TSsh2Channel& operator=(const TSsh2Channel&) = delete;
 
     // Raises seOpenChannelError with the server's reason, or seConnectionTimeout.
-    void WaitForOpen(const Deadline& deadline, std::stop_token stop = {});
+    void WaitForOpen(const Deadline& deadline);
 
     std::uint32_t GetLocalId() const { return localId_; }
     int GetTimeout() const { return timeout_; }
@@ -51,9 +50,9 @@ public:
     // Called by the thread that receives when data have arrived, or the end, and by this call when they have already. What comes
     // while the handler runs is told afterwards.
     void SetOnDataReceived(std::function<void()> handler);
+    void TellData() noexcept;  // once more, of what was not read, or of the end
     // Until that handler does not run any more, unless it asks for this itself.
     void WaitForDataHandler() { tellingData_.WaitForFree(); }
-    void TellAgain();  // of what has arrived and was not read, or of the end
 
     // Requests of a session. The channel ends when the server refuses a shell, command or subsystem.
     void SendEnv(std::string_view name, std::string_view value);
@@ -71,9 +70,6 @@ public:
 
     // Of the shell or command, or else until the channel is closed. False: the connection was lost before everything was said.
     bool WaitForExit();
-
-    // Waits until more has arrived than the caller has seen, or the end. `seen` begins with 0.
-    void WaitForNews(std::uint64_t& seen);
 
     // For the connection, on the receiving thread.
     void HandleMessage(std::uint8_t messageNumber, TSSHDataReader reader);
@@ -94,14 +90,13 @@ private:
     void TakeRequest(TSSHDataReader reader);
     void EndData();
     void TellClosed() noexcept;
-    void TellData() noexcept;
 
     const std::shared_ptr<SshTransport> transport_;
     const std::uint32_t localId_;
     const std::uint32_t windowSize_;  // of what we take
     std::atomic<int> timeout_ = 30000;
 
-    ReceiveTurns& turns_;  // its lock guards the members below, and is never held while sending
+    SshReceiver& receiver_;  // its lock guards the members below, and is never held while sending
     bool open_ = false;
     bool closed_ = false;  // we have sent CLOSE, or nothing can be sent any more
     bool ended_ = false;   // no more data will come
@@ -113,7 +108,6 @@ private:
     std::uint32_t remoteMaxPacket_ = 0;
     TReceiveBuffer received_;
     std::int64_t localWindow_;
-    std::uint64_t news_ = 0;  // grows with the data, and at the end
     std::optional<std::uint32_t> exitStatus_;
     std::deque<Reply> asked_;  // by requests that the server has not answered yet
     std::function<void()> onClose_, onData_;
@@ -127,6 +121,5 @@ private:
     bool hasSentClose_ = false;
 
     std::atomic<bool> readsAside_ = false;
-    std::atomic<int> hungry_ = 0;    // threads that wait for the server, and would do so for ever if it had to wait for us
-    std::atomic<int> watching_ = 0;  // threads that wait for news
+    std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };

@@ -33,8 +33,7 @@ void TSsh2Connection::Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadl
     PlanNewKeys();
     closed_ = false;
     DispatchReceived();  // what has come together with the last answer
-    transport_->Turns.Start([this](const Deadline& end) { return ReceiveMessages(end); });
-    minder_ = StartIfPossible([transport = transport_](std::stop_token stop) { transport->Turns.Mind(stop); });
+    transport_->Receiver.Start([this](const Deadline& end) { return ReceiveMessages(end); });
     const int interval = parameters_.ServerAliveInterval;
     if (interval > 0) keepAlive_ = std::make_unique<TQsIntervalProcessor>(interval * 1000, [this] { CheckServerAlive(); });
 }
@@ -56,8 +55,8 @@ void TSsh2Connection::Disconnect(const std::string& message) {
         TSSHDataStream lastWords(SSH_MSG_DISCONNECT);
         transport_->SendAtOnce(lastWords.WriteUInt32(byApplication).WriteString(message).WriteString("").Data());
         const Farewell farewell;
-        std::unique_lock lock(transport_->Turns.Lock);
-        transport_->Turns.WaitAside(lock, Deadline(-1), [this, end = transport_->BytesSent()] {
+        std::unique_lock lock(transport_->Receiver.Lock);
+        transport_->Receiver.WaitFor(lock, Deadline(-1), [this, end = transport_->BytesSent()] {
             return transport_->IsWritten(end) || transport_->IsClosed();
         });
     }
@@ -68,8 +67,7 @@ void TSsh2Connection::End() {
     if (transport_) transport_->SetRekeyLimit(UINT64_MAX, nullptr);
     keepAlive_.reset();
     CloseAll({});
-    if (transport_) transport_->Turns.Stop();
-    minder_.reset();
+    if (transport_) transport_->Receiver.Stop();
 }
 
 // Ends everything that waits for the server. The reason is empty when nobody needs to hear of it.
@@ -98,8 +96,6 @@ bool TSsh2Connection::ReceiveMessages(const Deadline& deadline) {
     try {
         if (transport_->ReadMore(deadline)) DispatchReceived();
         return true;
-    } catch (const OperationCanceledException&) {
-        throw;  // the thread has been told to stop waiting; others may go on
     } catch (const std::exception& error) {
         const bool isNews = !IsClosed() && !isLeaving_;
         transport_->Close();  // so that the handler finds no open connection
@@ -161,8 +157,8 @@ void TSsh2Connection::ProcessKeyExchange(std::span<const std::byte> message) {
         exchanger_.reset();
     }
     PlanNewKeys();
-    const std::lock_guard lock(transport_->Turns.Lock);
-    transport_->Turns.Notify();  // data may be sent again
+    const std::lock_guard lock(transport_->Receiver.Lock);
+    transport_->Receiver.Notify();  // data may be sent again
 }
 
 void TSsh2Connection::ProcessChannelMessage(std::uint8_t number, TSSHDataReader reader) {

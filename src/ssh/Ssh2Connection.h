@@ -9,9 +9,8 @@
 
 // The client end of an SSH-2 connection (RFC 4253, 4254): one session with a server, and any number of channels through it.
 //
-// Threads that wait for the server, through whatever channel, take in what it sends; a thread of the connection does so while
-// nobody waits. On either the handlers of the parameters are called. They may wait for the server, too, and disconnect; only a
-// connection that a shared_ptr owns may be destroyed by them.
+// A thread of the connection takes in what the server sends, and calls the handlers of the parameters. They may wait for the
+// server, too, and disconnect; only a connection that a shared_ptr owns may be destroyed by them.
 class TSsh2Connection : public std::enable_shared_from_this<TSsh2Connection> {
 public:
     explicit TSsh2Connection(TSshConnectionParameters parameters);
@@ -107,5 +106,4 @@ private:
     int keepAliveMisses_ = 0;
 
     std::unique_ptr<TQsIntervalProcessor> keepAlive_;
-    std::unique_ptr<WorkerThread> minder_;  // receives while nobody waits
 };

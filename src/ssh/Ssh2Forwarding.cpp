@@ -112,8 +112,8 @@ std::optional<int> TSsh2Connection::RequestRemoteForwarding(const std::string& a
     request->Wanted = Forwarding{address, port, localHost, localPort, std::move(onError)};
     SendGlobalRequest(request, "tcpip-forward", AddressAndPort(address, port).Data());
     {
-        std::unique_lock lock(transport_->Turns.Lock);
-        transport_->Turns.WaitFor(lock, Deadline(milliseconds), [&] { return request->IsAnswered; });
+        std::unique_lock lock(transport_->Receiver.Lock);
+        transport_->Receiver.WaitFor(lock, Deadline(milliseconds), [&] { return request->IsAnswered; });
     }
     const std::lock_guard lock(requestLock_);
     request->IsAbandoned = !request->Succeeded;
@@ -146,17 +146,15 @@ void TSsh2Connection::ProcessGlobalReply(bool succeeded, TSSHDataReader reader) 
         // Known before anybody can connect to it.
         const std::lock_guard channelLock(channelLock_);
         forwardings_.push_back(forwarding);
-        constexpr int shortRest = 2;  // milliseconds: from now on, the server begins to speak, too
-        transport_->Turns.RestTime = shortRest;
     }
     request->Succeeded = succeeded;
     EndWait(*request);
 }
 
 void TSsh2Connection::EndWait(GlobalRequest& request) {
-    const std::lock_guard lock(transport_->Turns.Lock);
+    const std::lock_guard lock(transport_->Receiver.Lock);
     request.IsAnswered = true;
-    transport_->Turns.Notify();
+    transport_->Receiver.Notify();
 }
 
 // Servers ask for nothing that a client could do.

@@ -125,8 +125,8 @@ void SshTransport::WriteRest() {
         if (!WriteAll(taken.Data())) Close();
         taken.Clear();
         {
-            const std::lock_guard turn(Turns.Lock);
-            Turns.Notify();
+            const std::lock_guard waiting(Receiver.Lock);
+            Receiver.Notify();
         }
         lock.lock();
     }

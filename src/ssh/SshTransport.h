@@ -4,8 +4,8 @@
 #include <mutex>
 
 #include "net/Vio.h"
-#include "ssh/ReceiveTurns.h"
 #include "ssh/SshPacket.h"
+#include "ssh/SshReceiver.h"
 
 class TSSHDataReader;
 
@@ -38,7 +38,7 @@ public:
     // it does not run any more.
     void SetRekeyLimit(std::uint64_t end, std::function<void()> renew);
     std::uint64_t BytesSent() const { return bytesSent_; }
-    // Whether the stream has taken everything up to there. Turns tells when it has changed.
+    // Whether the stream has taken everything up to there. Receiver tells when it has changed.
     bool IsWritten(std::uint64_t end) const { return bytesWritten_ >= end; }
     // Whether the peer does not read what we have to say, although it makes us say more and more.
     bool IsStuck() const { return backlog_ > maxBacklog; }
@@ -71,7 +71,7 @@ public:
         return answer;
     }
 
-    ReceiveTurns Turns;  // once the session is open
+    SshReceiver Receiver;  // once the session is open
 
     bool IsClosed() const { return closed_ || IsInherited(); }
     void Close();  // from any thread; wakes all who wait

@@ -289,7 +289,7 @@ std::unique_ptr<TVkIOHandle> OpenTunnel(const TransportPlan& plan, const TSshCon
     connection->Connect(std::move(vio), deadline);
     gateways.Remember();
     auto channel = connection->OpenDirectTcpipChannel(plan.Host, plan.Port, "localhost", 4000);
-    channel->WaitForOpen(deadline, stop);
+    channel->WaitForOpen(deadline);
     return std::make_unique<Tunnel>(std::move(connection), std::move(channel));
 }
 

@@ -567,13 +567,15 @@ TEST_F(HttpRequest, EndsWhenAborted) {
     EXPECT_THROW(Fetch(Url("/trickle?" + Hex(slow.substr(0, 30000))), {.Milliseconds = 300}), SocketException);
     Peer silent({"sleep:60"});
     EXPECT_THROW(Fetch("http://127.0.0.1:" + std::to_string(silent.Port), {.Milliseconds = 100}), SocketException);
-    Peer betweenChunks({"send:" + Hex("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"), "sleep:60"});
-    const auto pause = TVkHttpWebRequest({.RequestUri = "http://127.0.0.1:" + std::to_string(betweenChunks.Port)}).GetResponse();
-    auto reading = StartWaiting([&] { EXPECT_THROW(pause->ReadAsBytes(), OperationCanceledException); });
-    pause->Abort();
-    reading.get();
     std::stop_source stop;
-    stop.request_stop();
+    for (const bool byToken : {false, true}) {
+        Peer betweenChunks({"send:" + Hex("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"), "sleep:60"});
+        TVkHttpWebRequest request({.RequestUri = "http://127.0.0.1:" + std::to_string(betweenChunks.Port)});
+        const auto pause = request.GetResponse(stop.get_token());
+        auto reading = StartWaiting([&] { EXPECT_THROW(pause->ReadAsBytes(), OperationCanceledException); });
+        byToken ? void(stop.request_stop()) : pause->Abort();
+        reading.get();
+    }
     EXPECT_THROW(Fetch(Url("/echo"), {}, {}, stop.get_token()), OperationCanceledException);
     // While it waits for another request to end.
     const HttpRequestOptions options{.RequestUri = Url("/echo"), .ConnectionGroupName = "single", .MaximumConnections = 1};
