@@ -331,6 +331,23 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     return SpellValue(value);
 }
 
+bool SpellsMoney(const Variant& value, std::uint32_t typeOid) {
+    if (value.IsNull() || value.IsText()) return false;
+    if (const auto* array = value.Get<TPgArray>()) {
+        return std::ranges::any_of(array->GetItems(), [=, elementOid = FindElementType(typeOid)](const Variant& element) {
+            return SpellsMoney(element, element.Get<TPgArray>() ? typeOid : elementOid);
+        });
+    }
+    const auto* row = value.Get<TDBObject>();
+    if (!row) return typeOid == oidMoney;
+    bool isFound = false;
+    row->JoinTexts([&](const Variant& member, std::uint32_t type) {
+        isFound |= SpellsMoney(member, type);
+        return std::string();
+    });
+    return isFound;
+}
+
 std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32_t typeOid, const CodecSettings& settings) {
     if (value.IsNull()) return "null";
     if (typeOid == 0) typeOid = value.Get<Bytes>() ? oidBytea : value.Get<bool>() ? oidBool : PgTypeOid{};

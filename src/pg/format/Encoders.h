@@ -34,6 +34,9 @@ void WriteParam(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bo
 // The text that the server reads back as the value, in UTF-8. The settings tell how the session writes money.
 std::string ValueToText(const Variant& value, std::uint32_t typeOid, const CodecSettings& settings = {});
 
+// Whether that text depends on how the session writes money.
+bool SpellsMoney(const Variant& value, std::uint32_t typeOid);
+
 // The value as a constant in SQL text: null, 5, (-5), E'it''s'. With insideDollars it can stand between dollar quotes, which it
 // never closes. The type counts for bytes and Booleans, which other values may stand for; 0 leaves it to the value.
 std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32_t typeOid = 0,

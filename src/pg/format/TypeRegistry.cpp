@@ -131,7 +131,7 @@ bool TPgSQLTypes::HasMoney(std::uint32_t oid) const {
     if (const auto row = GetRowType(oid)) {
         return std::ranges::any_of(row->Attributes, [this](const auto& member) { return HasMoney(member.TypeOID); });
     }
-    return GetWireType(oid) == oidMoney || FindElementType(oid) == oidMoney;
+    return GetWireType(oid) == oidMoney;
 }
 
 TPgSQLTypes::UserType TPgSQLTypes::ReadUserType(const std::vector<std::string>& row) {

@@ -70,7 +70,7 @@ public:
     TDataType GetInternalType(std::uint32_t oid) const { return Identify(oid).DataType; }
     // The built-in type whose formats the values have: the base type of a domain, text for an enumeration.
     std::uint32_t GetWireType(std::uint32_t oid) const { return Identify(oid).Oid; }
-    bool HasMoney(std::uint32_t oid) const;  // also inside of an array or a row
+    bool HasMoney(std::uint32_t oid) const;  // also as a member of a row
 
     PgFieldType GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options) const;
 

@@ -353,7 +353,7 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int ite
         const auto& value = param.GetItemValue(item);
         const bool isBytes = FamilyOf(param.DataType) == PgFamily::Bytes;
         const auto type = isBytes ? oidBytea : param.DataType == dtBoolean ? oidBool : PgTypeOid{};
-        if (value.Get<TDBObject>()) connection_.ReadMoneyForm();  // a row may have some
+        if (SpellsMoney(value, type)) connection_.ReadMoneyForm();
         text.append(sql, copied, marker.Start - copied);
         text += ValueToLiteral(value, true, type, connection_.GetCodecSettings());
         copied = marker.End;

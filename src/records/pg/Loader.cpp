@@ -58,9 +58,9 @@ void TPgSQLLoader::InternalPrepare() {
     // Protocol 2.0 describes nothing in advance.
     for (auto i = types_.size(); i < Columns.size(); ++i)
         types_.push_back(GetTypeOid(Columns[i].DataType, Columns[i].SubDataType));
-    const auto mayHoldMoney = [](auto type) { return type == oidMoney || !FindBuiltInType(type); };
-    if (std::ranges::any_of(types_, mayHoldMoney)) connection_.ReadMoneyForm();
     settings_ = connection_.GetCodecSettings();
+    const auto mayHoldMoney = [](auto type) { return !FindBuiltInType(type); };
+    mayLackMoneyForm_ = std::ranges::any_of(types_, mayHoldMoney) && !connection_.IsMoneyFormKnown();
     binary_ = !ForceTextCopy && !connection_.Settings.SpeaksProtocol20();
 }
 
@@ -70,6 +70,7 @@ void TPgSQLLoader::WriteRow(std::span<const Variant> given) {
     Guarded([&] {
         std::vector<Variant> sent;
         if (std::ranges::any_of(given, BlobOf)) given = sent = GetSentValues(given);
+        if (mayLackMoneyForm_) ReadMoneyForm(given);
         const bool fitsBinary = std::ranges::equal(types_, given, CanWriteBinary);
         if (copy_ && binary_ && !fitsBinary) EndCopy();
         if (!copy_) Start(binary_ && fitsBinary);
@@ -127,6 +128,19 @@ std::vector<Variant> TPgSQLLoader::GetSentValues(std::span<const Variant> given)
         sent.push_back(GetSentValue(given[i], types_[i], connection_));
     }
     return sent;
+}
+
+// Only arrays and rows have money as text here.
+void TPgSQLLoader::ReadMoneyForm(std::span<const Variant> values) {
+    bool isFound = false;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        isFound |= !FindBuiltInType(types_[i]) && SpellsMoney(values[i], types_[i]);
+    }
+    if (!isFound) return;
+    EndCopy();
+    connection_.ReadMoneyForm();
+    settings_.Money = connection_.GetCodecSettings().Money;
+    mayLackMoneyForm_ = false;
 }
 
 void TPgSQLLoader::WriteText(const Variant& value, std::uint32_t typeOid) {

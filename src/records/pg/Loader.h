@@ -28,6 +28,7 @@ private:
     std::vector<Variant> GetSentValues(std::span<const Variant> given);
     void Start(bool isBinary);
     void BeginWork();
+    void ReadMoneyForm(std::span<const Variant> values);
     void WriteText(const Variant& value, std::uint32_t typeOid);
     void EndCopy();
     void CheckUse() const;
@@ -37,6 +38,7 @@ private:
     CodecSettings settings_;
     std::vector<std::uint32_t> types_;  // of the columns
     std::weak_ptr<const void> use_;     // of the session, in which the whole load takes place
+    bool mayLackMoneyForm_ = false;     // the settings, while no value has needed it
     bool binary_ = false;               // the present rows
     bool hasBegun_ = false;             // a transaction, which it also
     bool commits_ = false;

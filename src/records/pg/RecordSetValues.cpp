@@ -263,8 +263,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     auto value = given;
     auto& memory = record.Memory;
     auto& connection = command_.GetConnection();
-    const bool isWritten = !value.IsText() && !FindBuiltInType(type);  // an array or a row, as a text
-    if (isWritten && connection.GetTypes().HasMoney(typeOid)) connection.ReadMoneyForm();
+    if (!FindBuiltInType(type) && SpellsMoney(value, type)) connection.ReadMoneyForm();
     auto settings = GetSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
     const auto family = FamilyOf(field.DataType);

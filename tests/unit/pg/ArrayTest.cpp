@@ -75,6 +75,8 @@ TEST(Array, NumbersForMoneyHaveThePointOfTheSession) {
     constexpr std::uint32_t moneyArray = 791, numericArray = 1231;
     EXPECT_EQ(ValueToText(array, moneyArray, settings), R"({"2,50","2,50","2,00",{"1234,50"}})");
     EXPECT_EQ(ValueToText(array, numericArray, settings), "{2.5,2.5,2,{1234.5}}");
+    EXPECT_TRUE(SpellsMoney(array, moneyArray));
+    EXPECT_FALSE(SpellsMoney(array, numericArray));
 }
 
 TEST(Array, Errors) {
