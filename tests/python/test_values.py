@@ -286,7 +286,7 @@ class TimeTest(DatabaseTest):
 
     def test_any_offset(self):
         for offset in (timedelta(hours=-3, minutes=-30), timedelta(minutes=-30), timedelta(hours=14),
-                       timedelta(hours=4, minutes=51, seconds=7), timedelta(hours=-11, minutes=-59, microseconds=1)):
+                       timedelta(hours=4, minutes=51, seconds=7), timedelta(hours=-23, minutes=-59, microseconds=1)):
             with self.subTest(offset):
                 value = datetime(2024, 1, 1, 12, tzinfo=timezone(offset))
                 self.assertEqual(self.fetch("SELECT CAST(:value AS timestamptz)", (value,)), value)

@@ -84,14 +84,24 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
     return New<TPgNumeric>(value.Get<float>() ? value.ToText() : SpellNumber(value));
 }
 
+// Whether the decimal text of a float has to say which way to round: 2.675 is meant, not the binary fraction next to it. Large
+// floats have no room for half a cent, and their texts leave digits out.
+bool IsNextToHalf(long double cents) {
+    constexpr long double everyCent = 0x1p52L;
+    const long double size = std::fabs(cents);
+    return size < everyCent && std::fabs(size - std::trunc(size) - 0.5L) <= size / everyCent;
+}
+
 std::int64_t ToCents(const Variant& value, int unit) {
     if (value.IsWhole()) return RoundToInt64(static_cast<long double>(value.ToInt64()) * unit);
     if (const Currency* currency = value.Get<Currency>()) {
         return std::llround(static_cast<long double>(currency->Units) * unit / 10000);
     }
-    // 2.675 is meant, not the binary fraction next to it.
-    const auto* number = value.Get<double>();
-    const auto numeric = number ? New<TPgNumeric>(FloatToText(*number, 0)) : ToNumeric(value);
+    if (const auto* number = value.Get<double>()) {
+        const long double exact = static_cast<long double>(*number) * unit;
+        if (!IsNextToHalf(exact)) return RoundToInt64(std::round(exact));
+    }
+    const auto numeric = ToNumeric(value);
     const long double whole = numeric->TruncateToInt64();
     const auto next = static_cast<std::size_t>(numeric->Weight + 1);
     const int rest = next < numeric->Digits.size() ? (numeric->Digits[next] * unit + 5000) / 10000 : 0;

@@ -76,6 +76,7 @@ Ref<TVkSharedObject> NewValueObject(TDataType type) {
     }
 }
 
+// The limits are for what a program builds. The server stores larger vectors than it can index, and arrays of any size.
 std::uint32_t FindObjectType(const TSharedObject& object) {
     for (const TDataType type :
          {dtPgPoint, dtPgLSeg, dtPgBox, dtPgPath, dtPgLine, dtPgPolygon, dtPgCircle, dtPgDate, dtPgTime, dtPgInterval}) {
@@ -84,7 +85,6 @@ std::uint32_t FindObjectType(const TSharedObject& object) {
     return 0;
 }
 
-// The limits are for what a program builds. The server stores larger vectors than it can index, and arrays of any size.
 Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type) {
     auto value = NewValueObject(type);
     if (auto* vector = dynamic_cast<TPgBaseVector*>(value.Get())) {

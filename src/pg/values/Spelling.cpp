@@ -1,7 +1,9 @@
 #include "pg/values/Spelling.h"
 
 #include <cmath>
+#include <cstdlib>
 #include <string_view>
+#include <utility>
 
 #include "data/Blob.h"
 #include "data/SharedObject.h"
@@ -40,6 +42,8 @@ std::string SpellValue(const Variant& value) {
 // Moments
 
 namespace {
+
+constexpr std::int32_t MaxServerZone = 16 * 3600;  // the server refuses such an offset
 
 bool IsTimeOfDay(std::uint32_t typeOid) { return typeOid == oidTime || typeOid == oidTimeTZ; }
 
@@ -113,5 +117,10 @@ std::string SpellMoment(Moment moment, std::uint32_t typeOid) {
     // A date is the start of its day here, not in the session's zone. As a date it needs no time.
     moment.HasTime |= type && typeOid != oidDate;
     // Types without time zone pass over the zone. It counts when the column has another type by now.
-    return Format(moment, moment.ZoneOrLocal());
+    std::int32_t zone = moment.ZoneOrLocal();
+    if (std::abs(zone) >= MaxServerZone) {
+        if (typeOid == oidDate || typeOid == oidTime || typeOid == oidTimeStamp) return Format(moment, std::nullopt);
+        if (typeOid == oidTimeStampTZ) ShiftTimeStampBySeconds(moment.Days, moment.Ticks, -std::exchange(zone, 0));
+    }
+    return Format(moment, zone);
 }

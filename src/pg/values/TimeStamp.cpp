@@ -55,6 +55,12 @@ std::int64_t ShiftTimeOfDay(std::int64_t ticks, std::int32_t seconds) {
     return ticks == PgDayTicks ? ticks : SplitTicks(ticks + seconds * TicksPerSecond).Ticks;
 }
 
+void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds) {
+    const auto shifted = SplitTicks(ticks + seconds * TicksPerSecond);
+    days += shifted.Days;
+    ticks = shifted.Ticks;
+}
+
 std::optional<std::int32_t> TCustomPgTimeStamp::GetZone() const {
     return isZoned_.value_or(HasTimeZone) ? std::optional(TimeZoneOffset) : std::nullopt;
 }
@@ -118,11 +124,10 @@ void TCustomPgTimeStamp::SetAsSQLTimeStamp(const TSQLTimeStamp& value) {
 }
 
 void TPgTimeStamp::SetAsString(std::string_view text) {
-    const ParsedTimeStamp parsed = ParseTimeStamp(text);
+    ParsedTimeStamp parsed = ParseTimeStamp(text);
     TimeZoneOffset = GetUtcOffsetSeconds();
-    if (!parsed.ZoneSeconds) return SetTo(parsed.Days, parsed.Ticks, false);
-    const auto [days, ticks] = SplitTicks(parsed.Ticks + (TimeZoneOffset - *parsed.ZoneSeconds) * TicksPerSecond);
-    SetTo(parsed.Days + days, ticks, true);
+    if (parsed.ZoneSeconds) ShiftTimeStampBySeconds(parsed.Days, parsed.Ticks, TimeZoneOffset - *parsed.ZoneSeconds);
+    SetTo(parsed.Days, parsed.Ticks, parsed.ZoneSeconds.has_value());
 }
 
 void TPgDate::SetAsString(std::string_view text) { SetTo(ParseDate(text), 0); }

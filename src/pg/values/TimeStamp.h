@@ -31,6 +31,9 @@ DaysAndTicks EncodePgTimeStamp(DateTime value);
 // A time of day in another zone, so many seconds further east. 24:00 has no other name there.
 std::int64_t ShiftTimeOfDay(std::int64_t ticks, std::int32_t seconds);
 
+// Moves a finite time stamp.
+void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds);
+
 // Date, time and time stamp as objects, for values beyond what a DateTime holds: 4714 BC to the year 294276, and infinity.
 class TCustomPgTimeStamp : public TVkSharedObject {
 public:

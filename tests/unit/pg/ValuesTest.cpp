@@ -466,8 +466,8 @@ TEST(Encoders, RoundMoneyByItsDecimalText) {
     };
     for (const auto& [unit, amount, expected] :
          {Case{100, 2.675, "2.68"}, Case{100, -1.005, "-1.01"}, Case{100, 1.00499999999999, "1.00"},
-          Case{100, 4000000000000.035, "4000000000000.04"}, Case{1, 2.5, "3"}, Case{1, -0.5, "-1"}, Case{1000, 0.0015, "0.002"},
-          Case{1000, 1.0005, "1.001"}}) {
+          Case{100, 4000000000000.035, "4000000000000.04"}, Case{100, 1314039065638721.75, "1314039065638721.75"},
+          Case{1, 2.5, "3"}, Case{1, -0.5, "-1"}, Case{1000, 0.0015, "0.002"}, Case{1000, 1.0005, "1.001"}}) {
         CodecSettings settings;
         settings.Money.Unit = unit;
         EXPECT_EQ(ValueToText(amount, oidMoney, settings), expected);
