@@ -13,10 +13,12 @@
 #include "data/SharedObject.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
+#include "pg/gis/GeometryValue.h"
 #include "pg/values/Array.h"
 #include "pg/values/Geometric.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
+#include "pg/values/QuotedText.h"
 #include "pg/values/Spelling.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
@@ -243,14 +245,30 @@ std::string BytesToText(std::span<const std::byte> bytes, std::uint32_t typeOid)
     return std::string(AsText(bytes));
 }
 
+// Of an array whose elements have a type of the user's own.
+char FindSeparator(const TPgArray& array) {
+    for (const auto& element : array.GetItems()) {
+        if (element.Get<TPgGisGeometry>()) return ':';
+        if (!element.IsText() || EqualsNoCase(element.ToText(), "NULL")) continue;
+        try {
+            if (TextToObject(Unquote(element.ToText()), dtPgGeometry)) return ':';
+        } catch (const Exception&) {
+            break;  // any other type
+        }
+    }
+    return array.GetSeparator();
+}
+
 // Elements are written like values for columns of their type.
 std::string ArrayToText(const TPgArray& array, std::uint32_t typeOid, const CodecSettings& settings) {
     const auto elementOid = FindElementType(typeOid);
-    return array.JoinTexts([&](const Variant& element) {
+    const auto spell = [&](const Variant& element) {
         if (const auto* inner = element.Get<TPgArray>()) return ArrayToText(*inner, typeOid, settings);
         const bool isKnown = elementOid != 0 || element.Get<TDBObject>();
         return element.IsText() || !isKnown ? SpellValue(element) : ValueToText(element, elementOid, settings);
-    });
+    };
+    if (elementOid != 0) return array.JoinTexts(spell, elementOid == oidBox ? ';' : ',');
+    return array.JoinTexts(spell, IsTextType(typeOid) ? array.GetSeparator() : FindSeparator(array));
 }
 
 // An object stands for its own type alone, or gives a text. A number can be more.

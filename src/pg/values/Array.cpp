@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "pg/values/Geometric.h"
 #include "pg/values/QuotedText.h"
 #include "pg/values/Spelling.h"
 #include "pg/values/TextScan.h"
@@ -21,6 +22,27 @@ void CheckCount(std::size_t count) {
 
 [[noreturn]] void RaiseInvalidArray() { throw Exception("Invalid array string"); }
 
+// Boxes have commas of their own, so that their arrays have semicolons. Those of geometries have colons.
+char FindSeparator(std::string_view elements) {
+    SkipAny(elements, "{ ");
+    for (const std::string_view null : {"NULL;", "NULL:"}) {
+        if (!elements.starts_with(null)) continue;
+        while (elements.starts_with(null)) elements.remove_prefix(null.size());
+        if (elements.starts_with("NULL}")) return null.back();
+    }
+    if (elements.size() > 8 && elements.starts_with("01") && elements.substr(4, 4) == "0000") {  // such as 0101000000...
+        const auto digits = elements.find_first_not_of("0123456789ABCDEF");
+        if (digits != elements.npos && elements[digits] == ':') return ':';
+    }
+    if (!elements.starts_with('(')) return ',';
+    try {
+        TPgBox().SetAsString(elements.substr(0, elements.find_first_of(";}")));
+        return ';';
+    } catch (const Exception&) {
+        return ',';  // of texts that begin like one
+    }
+}
+
 // As fields show it: {6f9619ff-8b86-d011-b42d-00c04fc964ff}, which is no part with elements of its own.
 bool IsGuid(std::string_view text) {
     constexpr std::size_t size = 38, firstDash = 9;
@@ -29,12 +51,14 @@ bool IsGuid(std::string_view text) {
 }
 
 bool IsArray(const Variant& item) { return item.Get<TPgArray>() || (item.IsText() && item.ToText().starts_with('{')); }
+bool IsBox(const Variant& item) { return item.Get<TPgBox>() || (item.IsText() && FindSeparator(item.ToText()) == ';'); }
 
-// Takes the text up to the comma or the bracket that ends the element, and leaves that mark in front.
-std::string_view ReadElement(std::string_view& text) {
+// Takes the text up to the separator or the bracket that ends the element, and leaves that mark in front.
+std::string_view ReadElement(std::string_view& text, char separator) {
     const std::string_view start = text;
+    const char marks[] = {separator, '{', '}'};
     for (int depth = 0;; text.remove_prefix(1)) {
-        TakePart(text, ",{}");
+        TakePart(text, {marks, sizeof marks});
         if (text.empty()) RaiseInvalidArray();
         if (depth == 0 && text.front() != '{') return TrimAny(start.substr(0, start.size() - text.size()), Blanks);
         depth += text.front() == '{' ? 1 : text.front() == '}' ? -1 : 0;
@@ -73,14 +97,19 @@ void TPgArray::SetItem(int index, Variant value) {
     SetIsNull(false);
 }
 
-std::string TPgArray::GetAsString() const {
-    return JoinTexts([](const Variant& element) { return SpellValue(element); });
+char TPgArray::GetSeparator() const {
+    if (separator_ != ',') return separator_;
+    return std::ranges::any_of(items_, IsBox) ? ';' : ',';
 }
 
-std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)> spell) const {
+std::string TPgArray::GetAsString() const {
+    return JoinTexts([](const Variant& element) { return SpellValue(element); }, GetSeparator());
+}
+
+std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)> spell, char separator) const {
     std::string text = bounds_ + "{";
     for (const Variant& item : items_) {
-        if (&item != items_.data()) text += ',';
+        if (&item != items_.data()) text += separator;
         if (item.IsNull()) {
             text += "NULL";
         } else if (item.IsText() || item.Get<TPgArray>()) {
@@ -99,9 +128,10 @@ void TPgArray::ReadText(std::string_view text, bool isLimited) {
     const std::string_view bounds = text.substr(0, open);
     text.remove_prefix(open + 1);
 
+    const char separator = FindSeparator(text);
     std::vector<Variant> items;
     for (bool isLast = false; !isLast; text.remove_prefix(1)) {
-        const std::string_view element = ReadElement(text);
+        const std::string_view element = ReadElement(text, separator);
         isLast = text.front() == '}';
         if (element.empty() && isLast && items.empty()) continue;  // {}
         if (element.empty()) throw Exception("Invalid vector string");
@@ -110,6 +140,7 @@ void TPgArray::ReadText(std::string_view text, bool isLimited) {
     }
     if (!text.empty()) RaiseInvalidArray();
     bounds_ = bounds;
+    separator_ = separator;
     items_ = std::move(items);
     SetIsNull(false);
 }

@@ -28,7 +28,10 @@ TEST_F(ArrayServerTest, RoundTrip) {
              Case{"'{{1,2},{3,4}}'::int[]", "<{1,2}><{3,4}>"},
              Case{"'[0:1]={5,6}'::int[]", "<5><6>"},
              Case{"ARRAY['(a)','(b','3)']", "<(a)><(b><3)>"},
-             Case{"'{(3,4),(1,2);(1,1),(0,0)}'::box[]", "<(3><4)><(1><2);(1><1)><(0><0)>"},
+             Case{"'{(3,4),(1,2);(1,1),(0,0)}'::box[]", "<(3,4),(1,2)><(1,1),(0,0)>"},
+             Case{"'{NULL;(3,4),(1,2);NULL}'::box[]", "<NULL><(3,4),(1,2)><NULL>"},
+             Case{"'{NULL;NULL}'::box[]", "<NULL><NULL>"},
+             Case{"ARRAY['D41D8CD98F00B204E9800998:x','y']", "<D41D8CD98F00B204E9800998:x><y>"},
              Case{"ARRAY[E'\\x01a',E'b\\x02',E'\\x7f',E'\\u00a0']",
                   "<\x01"
                   "a><b\x02><\x7f><\u00a0>"},
@@ -60,6 +63,12 @@ TEST(Array, MadeByTheProgram) {
     EXPECT_THROW(array.SetItem(4, " "), Exception);
     EXPECT_THROW(array.GetItem(0), Exception);
     EXPECT_THROW(array.GetItem(5), Exception);
+}
+
+// In an array of geometries, these would have colons between them.
+TEST(Array, StaysAsItIsInAText) {
+    constexpr std::string_view text = R"_({"POINT(1 2)","POINT(3 4)"})_";
+    EXPECT_EQ(ValueToText(New<TPgArray>(text), oidText), text);
 }
 
 // A server in such a country reads 2.50 as 250.

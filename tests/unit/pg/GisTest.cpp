@@ -101,15 +101,24 @@ TEST_F(GisServerTest, AgreesWithTheServer) {
     }
 }
 
-// They have colons between them, and stay as they came.
+// They have colons between them.
 TEST_F(GisServerTest, Arrays) {
     connection.Settings.TypeOptions.EnablePgGIS = connection.Settings.TypeOptions.ArrayTypes = true;
     const std::string points = "ARRAY['POINT(1 2)', NULL, 'SRID=4326;LINESTRING(1 2,3 4)']::geometry[]";
     TPgSQLRecordSet rows(connection);
     rows.GetCommand().SetSQL("SELECT " + points);
     rows.Execute();
-    const auto array = rows.GetFieldObject(rows.Fields()[0], *rows.GetNextRecord());
-    EXPECT_EQ(Run("SELECT (:a::geometry[])::text = (" + points + ")::text", {array}), "True;");
+    const auto read = rows.GetFieldObject(rows.Fields()[0], *rows.GetNextRecord()).As<TPgArray>();
+    ASSERT_EQ(read->GetCount(), 3);
+    const auto objects = New<TPgArray>(), texts = New<TPgArray>();
+    for (const auto& array : {objects, texts}) array->SetCount(3);
+    objects->SetItem(1, New<TPgGisGeometry>("POINT(1 2)"));
+    objects->SetItem(3, New<TPgGisGeometry>("SRID=4326;LINESTRING(1 2,3 4)"));
+    texts->SetItem(1, "POINT(1 2)");
+    texts->SetItem(3, "\"SRID=4326;LINESTRING(1 2,3 4)\"");
+    for (const auto& array : {read, objects, texts}) {
+        EXPECT_EQ(Run("SELECT (:a::geometry[])::text = (" + points + ")::text", {array}), "True;") << array->GetAsString();
+    }
 }
 
 TEST_F(GisServerTest, ColumnsAndParameters) {
