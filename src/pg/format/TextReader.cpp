@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <string>
+#include <utility>
 
 #include "pg/format/Decoders.h"
 #include "pg/format/ValueObject.h"
@@ -27,12 +28,13 @@ bool ReadBoolean(std::string_view text) {
     RaiseInvalid(text, "is not a valid boolean");
 }
 
-std::int64_t ReadInteger(std::string_view text) {
+std::int64_t ReadInteger(std::string_view text, bool isOid) {
     auto digits = Trim(text);
     if (digits.size() > 1 && digits[0] == '+' && IsDigit(digits[1])) digits.remove_prefix(1);
     const auto number = TryParseDecimal<std::int64_t>(digits);
     if (!number) RaiseInvalid(text, "is an invalid integer");
-    return *number;
+    const bool isWrapped = isOid && *number < 0 && std::in_range<std::int32_t>(*number);  // -1 is the last one
+    return isWrapped ? static_cast<std::uint32_t>(*number) : *number;
 }
 
 Ref<TPgNumeric> ReadNumeric(std::string_view text) {
@@ -110,7 +112,7 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
         case dtInt32:
         case dtInt64:
         case dtPgOid:
-            return ReadInteger(text);
+            return ReadInteger(text, type == dtPgOid);
         case dtPgSingle:
         case dtFloat:
             return ParseServerFloat(text);

@@ -73,6 +73,14 @@ double ParseServerFloat(std::string_view text) {
     const bool isNegative = TakeMinus(word);
     if (EqualsNoCase(word, "nan")) return std::numeric_limits<double>::quiet_NaN();
     if (EqualsNoCase(word, "infinity") || EqualsNoCase(word, "inf")) return isNegative ? -infinity : infinity;
+    constexpr std::string_view hexDigits = "0123456789abcdefABCDEF.";
+    if (word.size() > 2 && EqualsNoCase(word.substr(0, 2), "0x") && hexDigits.find(word[2]) != word.npos) {  // 0x1.8p3
+        double number = 0;
+        const auto* const end = word.data() + word.size();
+        const auto [stop, error] = std::from_chars(word.data() + 2, end, number, std::chars_format::hex);
+        if (error == std::errc::result_out_of_range) RaiseOutOfRange();
+        if (error == std::errc() && stop == end) return isNegative ? -number : number;
+    }
     const double number = ParseDouble(text);
     const bool isTooSmall = number == 0 && word.substr(0, word.find_first_of("eE")).find_first_of("123456789") != word.npos;
     if (std::isinf(number) || isTooSmall) RaiseOutOfRange();

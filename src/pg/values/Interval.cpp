@@ -125,18 +125,23 @@ private:
         Add(hours, Hour);
     }
 
-    // 10:20 or 10:20:30.5
-    void ReadClock(const Number& hours) {
+    // 10:20, 10:20:30.5, or minutes with seconds that have a fraction: 20:30.5
+    void ReadClock(const Number& first) {
         constexpr int most = 59;
         const auto take = [&] {
             if (rest_.empty() || !IsDigit(rest_.front())) RaiseInvalid();
             auto number = TakeNumber();
-            number.Sign = hours.Sign;
+            number.Sign = first.Sign;
             return number;
         };
-        const Number minutes = take(), seconds = Take(':') ? take() : Number();
-        if (hours.Fraction != 0 || minutes.Fraction != 0 || minutes.Whole() > most || seconds.Whole() > most + 1) RaiseInvalid();
-        Add(hours, Hour);
+        Number minutes = take(), seconds;
+        const bool hasSeconds = Take(':'), hasHours = hasSeconds || minutes.Fraction == 0;
+        if (hasSeconds) seconds = take();
+        if (first.Fraction != 0 || (hasSeconds && minutes.Fraction != 0)) RaiseInvalid();
+        if (!hasHours) seconds = std::exchange(minutes, first);
+        if ((hasHours && minutes.Whole() > most) || seconds.Whole() > most + 1) RaiseInvalid();
+        seconds.Sign = first.Sign;
+        Add(hasHours ? first : Number(), Hour);
         Add(minutes, Minute);
         Add(seconds, Second);
         for (const auto part : {Millisecond, Microsecond}) Add(Number(), part);  // the seconds have them
@@ -146,7 +151,7 @@ private:
         if (!rest_.empty() && Marks.find(rest_.front()) == Marks.npos) RaiseInvalid();
     }
 
-    // 1Y2M3DT4H5M6.5S
+    // 1Y2M3DT4H5M6.5S, or 0001-02-03T04:05:06
     void ReadIsoItems() {
         if (rest_.empty()) RaiseInvalid();
         for (bool isTime = false; !rest_.empty();) {
@@ -158,10 +163,32 @@ private:
             const Number number = TakeNumber();
             const std::string_view letters = isTime ? "HMS" : "YMDW";
             const auto unit = letters.find(rest_.empty() ? ' ' : rest_.front());
-            if (unit == letters.npos) RaiseInvalid();
-            Add(number, UnitKind((isTime ? Hour : Year) + unit));
-            rest_.remove_prefix(1);
+            if (unit == letters.npos) {
+                ReadIsoFields(number, isTime);
+            } else {
+                Add(number, UnitKind((isTime ? Hour : Year) + unit));
+                rest_.remove_prefix(1);
+            }
         }
+    }
+
+    // The fields of a date or a time: 0001-02-03 or 00010203, 04:05:06 or 040506.
+    void ReadIsoFields(Number number, bool isTime) {
+        const std::size_t first = isTime ? 2 : 4;
+        const bool isShort = number.Digits.size() == first + 4;
+        for (std::size_t i = 0; i < 3; ++i) {
+            Number field = number;
+            if (isShort) {
+                field.Digits = number.Digits.substr(i == 0 ? 0 : first + 2 * (i - 1), i == 0 ? first : 2);
+                if (i < 2) field.Fraction = 0;
+            }
+            Add(field, UnitKind((isTime ? Hour : Year) + i));
+            if (!isShort && i < 2) {
+                if (!Take(isTime ? ':' : '-')) break;
+                number = TakeNumber();
+            }
+        }
+        if (!rest_.empty() && (isTime || rest_.front() != 'T')) RaiseInvalid();
     }
 
     // Each unit comes once. Parts of a unit go on in smaller ones: a month has 30 days, a day 24 hours.

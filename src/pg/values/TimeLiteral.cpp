@@ -50,9 +50,9 @@ bool IsWeekday(std::string_view word) {
     return HasWord("mon monday tue tues tuesday wed wednesday thu thur thurs thursday fri friday sat saturday sun sunday", word);
 }
 
-// All others that are known. Any other word may be a time zone.
+// All others that the server knows. What it does not know may be a time zone.
 bool IsWord(std::string_view word) {
-    constexpr auto words = "at on am pm ad bc yesterday today tomorrow now t";
+    constexpr auto words = "at on am pm ad bc yesterday today tomorrow now epoch allballs t y m d j jd julian";
     return HasWord(words, word) || FindMonth(word) != 0 || IsWeekday(word);
 }
 
@@ -63,8 +63,8 @@ struct Piece {
     std::string_view Text;
 };
 
-// As the server splits a text: 2024-02-03 is one piece, 3 Feb 2024 and T10:00 are several. None when a character has no place in
-// any.
+// As the server splits a text: 2024-02-03 and America/New_York are one piece, 3 Feb 2024 and T10:00 are several. None when a
+// character has no place in any.
 std::vector<Piece> Split(std::string_view text) {
     std::vector<Piece> pieces;
     pieces.reserve(8);
@@ -93,9 +93,10 @@ std::vector<Piece> Split(std::string_view text) {
         } else if (IsLetter(first)) {
             kind = Piece::Word;
             skip(IsLetter);
-            if (IsDateMark(next())) {  // Feb-3-2024
+            const bool mayGoOn = next() == '+' || IsDigit(next());
+            if (IsDateMark(next()) || (mayGoOn && !IsWord(text.substr(0, size)))) {  // Feb-3-2024, EST5EDT
                 kind = Piece::Date;
-                skip([](char c) { return IsLetter(c) || IsDigit(c) || IsDateMark(c); });
+                skip([](char c) { return IsLetter(c) || IsDigit(c) || std::string_view("+-/_.:").find(c) != std::string::npos; });
             }
         } else if (first == '+' || first == '-') {
             kind = Piece::Offset;
@@ -187,6 +188,7 @@ private:
         const auto [kind, text] = pieces_[index];
         switch (kind) {
             case Piece::Time:
+                mark_ = 0;
                 return ReadClock(text);
             case Piece::Offset:
                 return ReadOffset(text);
@@ -201,16 +203,17 @@ private:
                     IsTimeOfDay()
                         ? index == 0 && count > 1 && (pieces_[count - 1].Kind == Piece::Date || pieces_[1].Kind == Piece::Time)
                         : !Has(Month | Day);
-                if (mayBeDate) return ReadDate(text);
-                const auto offset = text.find('-');  // 101112-05
+                if (mark_ == 0 && mayBeDate) return ReadDate(text);
+                if (mark_ == 0 && !IsDigit(text.front())) return SetZoneName(text);
+                const auto offset = text.find('-');  // 101112-05, J2460344-05
                 Expect(offset != text.npos);
-                AddDigits(text.substr(0, offset));
+                mark_ == 0 ? AddDigits(text.substr(0, offset)) : ReadMarked(text.substr(0, offset));
                 return ReadOffset(text.substr(offset));
             }
         }
     }
 
-    // 2024-02-03, 3/2/2024, Feb-3-2024...
+    // 2024-02-03, 3/2/2024, Feb-3-2024, 2024-034...
     void ReadDate(std::string_view text) {
         hasMonthName_ = false;
         std::vector<std::string_view> numbers;
@@ -231,12 +234,14 @@ private:
     }
 
     void ReadNumber(std::string_view text) {
+        if (mark_ != 0) return ReadMarked(text);
         const auto point = text.find('.');
+        if (point != text.npos && KnownDate() == 0) return ReadDate(text);  // 3.2 lacks a year
         if (point != text.npos || (text.size() >= 6 && !(Has(Clock) && KnownDate() != 0))) return AddDigits(text);
         AddNumber(text, KnownDate());
     }
 
-    // A number is what the date lacks, in the order of the session.
+    // A number is what the date lacks, in the order of the session. Three digits are a year, or the day of one.
     void AddNumber(std::string_view digits, unsigned date) {
         const int value = ToNumber(digits);
         const bool isLong = digits.size() > 2, yearFirst = isLong || order_ == TDateOrder::doYMD;
@@ -246,6 +251,14 @@ private:
                 part = yearFirst ? Year : order_ == TDateOrder::doDMY ? Day : Month;
                 break;
             case Year:
+                if (digits.size() == 3 && value >= 1 && value <= 366) {
+                    Add(Month | Day);
+                    date_.Month = 1;
+                    date_.Day = value;
+                    isDayOfYear_ = true;
+                    return;
+                }
+                [[fallthrough]];
             case Day:
                 part = Month;
                 break;
@@ -286,11 +299,11 @@ private:
         SetClock({.Hour = two(0), .Minute = two(2), .Second = digits.size() == 6 ? two(4) : 0}, text.substr(digits.size()));
     }
 
-    // 10:00 or 10:00:00.5
+    // 10:00, 10:00:00.5, or minutes and seconds: 10:00.5
     void ReadClock(std::string_view text) {
         const auto point = std::min(text.find('.'), text.size());
-        const auto [hour, minute, second] = ToNumbers(text.substr(0, point));
-        Expect(point == text.size() || std::ranges::count(text, ':') == 2);
+        auto [hour, minute, second] = ToNumbers(text.substr(0, point));
+        if (point != text.size() && std::ranges::count(text, ':') == 1) second = std::exchange(minute, std::exchange(hour, 0));
         SetClock({.Hour = hour, .Minute = minute, .Second = second}, text.substr(point));
     }
 
@@ -330,8 +343,10 @@ private:
         } else if (is("ad bc")) {
             Add(Era);
             isBC_ = is("bc");
-        } else if (is("t")) {  // 2024-02-03T10:00
-            Expect(KnownDate() == Date && next && next->Kind <= Piece::Time);
+        } else if (is("t y m d j jd julian")) {
+            mark_ = LowerAscii(text.front());
+            const bool mayBeTime = KnownDate() == Date && next && next->Kind <= Piece::Time;
+            Expect(mark_ != 't' || mayBeTime);
         } else if (FindMonth(text) != 0) {
             Expect(!IsTimeOfDay());
             if (Has(Month) && !Has(Day) && !hasMonthName_) {  // 3 Feb: the first number was no month
@@ -345,16 +360,34 @@ private:
         } else {
             // A word that stands for a moment. The day changes at the local midnight.
             const auto now = LocalNow();
-            if (is("now")) {
+            if (is("now epoch allballs")) {
                 Add(Clock | Zone);
-                clock_ = DecodePgTimeStamp(0, now.Ticks);
-                zone_ = now.ZoneSeconds;
-                if (IsTimeOfDay()) return;
+                clock_ = DecodePgTimeStamp(0, is("now") ? now.Ticks : 0);
+                zone_ = is("now") ? now.ZoneSeconds : 0;
+                if (is("allballs") || (is("now") && IsTimeOfDay())) return;
             }
             Expect(!IsTimeOfDay());
             Add(Date);
-            day_ = now.Days + is("tomorrow") - is("yesterday");
+            day_ = is("epoch") ? DayOf1970 - DayOf2000 : now.Days + is("tomorrow") - is("yesterday");
         }
+    }
+
+    // What follows a letter: y2024m02d03, J2460344.5, T1011
+    void ReadMarked(std::string_view text) {
+        const char mark = std::exchange(mark_, 0);
+        if (mark == 't') return AddDigits(text);
+        const auto point = std::min(text.find('.'), text.size());
+        const int value = ToNumber(text.substr(0, point));
+        Expect(point == text.size() || mark == 'j');
+        if (mark != 'j') return SetDatePart(mark == 'y' ? Year : mark == 'm' ? Month : Day, value);
+
+        constexpr int julianDayOf2000 = 2'451'545;
+        Add(Date);
+        day_ = EncodePgDate(DateOfDay(value - julianDayOf2000 + DayOf2000));
+        if (point == text.size()) return;
+        Add(Clock);
+        const double fraction = ParseDouble("0" + std::string(text.substr(point)));
+        clock_ = DecodePgTimeStamp(0, static_cast<std::int64_t>(fraction * PgDayTicks));
     }
 
     std::int32_t GetDays() const {
@@ -366,6 +399,7 @@ private:
             Expect(date.Year > 0);
         }
         if (isBC_) date.Year = 1 - date.Year;
+        if (isDayOfYear_) return EncodePgDate({date.Year, 1, 1}) + date.Day - 1;
         return EncodePgDate(date);
     }
 
@@ -408,11 +442,13 @@ private:
     DateTimeFields date_;
     bool hasMonthName_ = false;
     bool hasShortYear_ = false;  // 24 is 2024
+    bool isDayOfYear_ = false;   // the day, with month 1
     bool isBC_ = false;
     DateTimeFields clock_;
     bool isAfternoon_ = false;
     std::optional<int> zone_;
     std::string_view zoneName_;
+    char mark_ = 0;  // the letter in front of the next number
 };
 
 }  // namespace

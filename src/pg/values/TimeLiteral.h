@@ -7,8 +7,7 @@
 #include "pg/values/TypeCodes.h"
 
 // Reads a date or time as the server reads a constant, in whatever style it is written: 2024-02-03T10:00Z, 3 Feb 2024 10:00 PM,
-// 03.02.2024, 20240203, infinity... The settings tell whether 3/2/2024 is in February. What people hardly write is refused: days
-// of a year, days since 4714 BC, and the names of regions such as Europe/Berlin.
+// 03.02.2024, 20240203, infinity... The settings tell whether 3/2/2024 is in February, and what the name of a zone means there.
 //
 // `type` is dtPgDate, dtPgTime, dtPgTimeTZ, dtPgTimeStamp or dtPgTimeStampTZ. What it has no room for is passed over, but a date
 // gives the time of a dtPgTimeTZ its local zone.
