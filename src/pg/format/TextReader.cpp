@@ -73,9 +73,9 @@ Variant ReadMoney(std::string_view text, const MoneyForm& form) {
     return Currency{number.TruncateToInt64()};
 }
 
-Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& settings, bool isFromServer = false) {
+Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& settings) {
     constexpr std::int32_t maxDays = 106'751'991;  // of a time stamp
-    auto [days, ticks, zone] = ReadTimeLiteral(text, type, settings, isFromServer);
+    auto [days, ticks, zone] = ReadTimeLiteral(text, type, settings);
     const auto value = NewValueObject(type).As<TCustomPgTimeStamp>();
     if (type == dtPgDate) {
         value->SetTo(!IsInfiniteTicks(ticks) ? days : ticks > 0 ? PgDateInfinity : PgDateMinusInfinity, 0);
@@ -140,6 +140,5 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
 }
 
 Variant ReadInnerText(std::string_view text, TDataType type, const CodecSettings& settings) {
-    if (type == dtBlob) return ReadBytes(text, settings);
-    return FamilyOf(type) == PgFamily::ServerMoment ? ReadMoment(text, type, settings, true) : ReadText(text, type, settings);
+    return type == dtBlob ? Variant(ReadBytes(text, settings)) : ReadText(text, type, settings);
 }

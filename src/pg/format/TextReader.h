@@ -22,5 +22,5 @@
 // Raises EConvertError for a text that has no such value.
 Variant ReadText(std::string_view text, TDataType type, const CodecSettings& settings);
 
-// The same for a text inside another one, as a row has it. There bytes and dates are spelled as the server spells them: \x41
+// The same for a text inside another one, as a row has it. There bytes are spelled as the server spells them: \x41
 Variant ReadInnerText(std::string_view text, TDataType type, const CodecSettings& settings);

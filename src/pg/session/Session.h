@@ -48,6 +48,8 @@ struct PgKnowledge {
     KnownRoutines Routines;
     MoneyForm Money;
     std::optional<std::uint64_t> MoneyChanges;  // of the session, when the server was asked for that form; a SET may change it
+    std::shared_ptr<const ZoneAbbreviations> Abbreviations;
+    std::optional<std::uint64_t> AbbreviationChanges;  // the same for these
 
 private:
     const PgTypeOptions& options_;

@@ -7,6 +7,7 @@
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
+#include "pg/values/TimeLiteral.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/DateTime.h"
 #include "runtime/Number.h"
@@ -58,6 +59,7 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
     if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
     settings.Money = known_->Money;
+    settings.Abbreviations = known_->Abbreviations;
     settings.UuidWithBraces = Settings.UuidWithBraces;
     settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
     return settings;
@@ -168,6 +170,21 @@ void TPgSQLConnection::ReadMoneyForm() {
     money.Separator = answer.substr(first + 1, thousands - first - 1);
     money.Symbol = Trim(answer.substr(0, first) + answer.substr(last + 1));
     known_->MoneyChanges = session_->Protocol.CountChanges();
+}
+
+void TPgSQLConnection::ReadAbbreviationsFor(std::string_view text) {
+    const auto changes = session_->Protocol.CountChanges();
+    if (known_->AbbreviationChanges == changes || !VersionIsEqualOrHigher(8, 2) || !HasZoneAbbreviation(text)) return;
+    const auto found = AskForRows(GetProtocol(),
+                                  "SELECT abbrev, pg_catalog.date_part('epoch', utc_offset) FROM pg_catalog.pg_timezone_abbrevs"
+                                  " WHERE pg_catalog.current_setting('timezone_abbreviations') <> 'Default'",
+                                  2);
+    ZoneAbbreviations abbreviations;
+    for (int row = 0; row < found.RowCount(); ++row) {
+        abbreviations[found.GetValue(0, row)] = TryParseDecimal<int>(found.GetValue(1, row)).value_or(0);
+    }
+    known_->Abbreviations = abbreviations.empty() ? nullptr : std::make_shared<const ZoneAbbreviations>(std::move(abbreviations));
+    known_->AbbreviationChanges = changes;
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {

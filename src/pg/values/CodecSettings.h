@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
+#include <unordered_map>
 
 #include "runtime/Encoding.h"
 
@@ -17,14 +19,17 @@ struct MoneyForm {
     std::string Symbol = "$";
 };
 
+using ZoneAbbreviations = std::unordered_map<std::string, int>;  // in capitals, with their seconds east
+
 // What the value formats need to know of a session. A result keeps a copy, so that a later SET does not change old rows.
 struct CodecSettings {
     const Encoding* ClientEncoding = nullptr;  // nullptr is UTF-8: texts travel as they are
     TDateStyle DateStyle = TDateStyle::dsISO;
     TDateOrder DateOrder = TDateOrder::doYMD;
-    TDateOrder InputOrder = TDateOrder::doMDY;  // in which the server reads 3/2/2024
-    std::string TimeZone;                       // by name; empty with dsISO, where times name their offset
-    bool SqlIntervals = false;                  // in the IntervalStyle sql_standard -1 2:00 is a day and two hours less
+    TDateOrder InputOrder = TDateOrder::doMDY;               // in which the server reads 3/2/2024
+    std::string TimeZone;                                    // by name; empty with dsISO, where times name their offset
+    std::shared_ptr<const ZoneAbbreviations> Abbreviations;  // those of the server, when it has not the usual ones
+    bool SqlIntervals = false;  // in the IntervalStyle sql_standard -1 2:00 is a day and two hours less
     bool IntegerDateTimes = true;
     bool WideMoney = true;  // 64 bits, since server 8.3
     MoneyForm Money;

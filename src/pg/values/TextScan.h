@@ -37,11 +37,12 @@ inline std::string_view TakeWhile(std::string_view& text, bool (*belongs)(char))
     return taken;
 }
 
-// Whether the word is in "a list of words", in whatever letter case.
-inline bool HasWord(std::string_view list, std::string_view word) {
+// The word as it stands in "a list of words", in whatever letter case it is looked for. Empty when it is none of them.
+inline std::string_view FindWord(std::string_view list, std::string_view word) {
     for (std::size_t start = 0, end = 0; start < list.size(); start = end + 1) {
         end = std::min(list.find(' ', start), list.size());
-        if (EqualsNoCase(list.substr(start, end - start), word)) return true;
+        if (const auto known = list.substr(start, end - start); EqualsNoCase(known, word)) return known;
     }
-    return false;
+    return {};
 }
+inline bool HasWord(std::string_view list, std::string_view word) { return !FindWord(list, word).empty(); }

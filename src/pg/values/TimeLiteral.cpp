@@ -4,6 +4,7 @@
 #include <array>
 #include <chrono>
 #include <cmath>
+#include <ctime>
 #include <optional>
 #include <string>
 #include <utility>
@@ -417,6 +418,12 @@ private:
         return ticks;
     }
 
+    std::optional<int> FindGivenAbbreviation() const {
+        if (!settings_.Abbreviations) return std::nullopt;
+        const auto found = settings_.Abbreviations->find(UpperAscii(zoneName_));
+        return found == settings_.Abbreviations->end() ? std::nullopt : std::optional(found->second);
+    }
+
     int GetServerZone(std::int64_t local) const {
         if (const auto offset = FindOffset(settings_.TimeZone, zoneName_, local)) return *offset;
         throw EConvertError("It is unclear which time \"" + std::string(zoneName_) + "\" is in the time zone \"" +
@@ -427,9 +434,25 @@ private:
         if (zoneName_.empty()) return zone_;
         const auto local = (std::int64_t{time.Days} + DayOf2000 - DayOf1970) * 86400 + time.Ticks / 1'000'000;
         if (isFromServer_) return GetServerZone(local);
-        const auto offset = FindAbbreviation(zoneName_);
-        Expect(offset.has_value());
-        return offset;
+        std::string abbreviated(FindAbbreviationRegion(zoneName_));
+        const auto given = FindGivenAbbreviation();
+        if (given && !abbreviated.empty() && given != FindRegionOffset(abbreviated, std::time(nullptr))) abbreviated.clear();
+        for (const auto& zone : {settings_.TimeZone, abbreviated}) {
+            if (zone.empty()) continue;
+            if (const auto offset = FindOffset(zone, zoneName_, local)) return offset;
+        }
+        if (Has(Date) && !abbreviated.empty()) return FindRegionOffset(abbreviated, local);
+        if (const auto offset = settings_.Abbreviations ? given : FindAbbreviation(zoneName_)) return offset;
+        const std::string region(SpellTimeZone(zoneName_));
+        const auto offset = FindRegionOffset(region, local);
+        if (!Has(Date)) {  // only a zone whose clocks never changed needs none
+            constexpr std::int64_t in1811 = -5'000'000'000, inSummer = 15'000'000;
+            Expect(offset && offset == FindRegionOffset(region, in1811) && offset == FindRegionOffset(region, inSummer));
+        }
+        if (offset) return offset;
+        const auto known = FindTimeZone(zoneName_);
+        Expect(known.has_value());
+        return known;
     }
 
     const std::vector<Piece> pieces_;
@@ -452,6 +475,15 @@ private:
 };
 
 }  // namespace
+
+bool HasZoneAbbreviation(std::string_view text) {
+    const auto pieces = Split(text);
+    return std::ranges::any_of(pieces, [](const Piece& piece) {
+        constexpr std::size_t shortest = 3;  // Z is the same everywhere
+        return piece.Kind == Piece::Word && piece.Text.size() >= shortest && !HasWord("utc gmt", piece.Text) &&
+               !IsWord(piece.Text);
+    });
+}
 
 ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings, bool isFromServer) {
     const bool hasInfinity = type != dtPgTime && type != dtPgTimeTZ;

@@ -15,3 +15,6 @@
 //
 // `isFromServer`: the server wrote it in the DateStyle of the settings, and names a zone as FindOffset reads it.
 ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings, bool isFromServer = false);
+
+// Whether the text may name a time zone in a way that the server's setting timezone_abbreviations has a say in, such as IST.
+bool HasZoneAbbreviation(std::string_view text);

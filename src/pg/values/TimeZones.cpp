@@ -1,21 +1,18 @@
 #include "pg/values/TimeZones.h"
 
-#include <algorithm>
-#include <span>
-
 #include "pg/values/TextScan.h"
 
 namespace {
 
-struct Row {
-    int Offset;
+template <class T> struct Row {
+    T Value;
     std::string_view Names;
 };
 
 // In seconds east of UTC. Regions have the offset of a summer day in the north, abbreviations the one they denote.
 // What is looked for most comes first.
 // clang-format off
-constexpr Row Zones[] = {
+constexpr Row<int> Zones[] = {
     {0, "GMT UTC +00 -00 Africa/Abidjan Africa/Accra Africa/Bamako Africa/Banjul Africa/Bissau Africa/Conakry Africa/Dakar "
      "Africa/Freetown Africa/Lome Africa/Monrovia Africa/Nouakchott Africa/Ouagadougou Africa/Sao_Tome Africa/Timbuktu "
      "America/Danmarkshavn America/Scoresbysund Atlantic/Azores Atlantic/Reykjavik Atlantic/St_Helena Etc/GMT Etc/GMT+0 "
@@ -124,29 +121,53 @@ constexpr Row Zones[] = {
     {50400, "+14 Etc/GMT-14 Pacific/Kiritimati"},
 };
 
-// Those that the server takes for the same offset on every date. Others follow the clocks of a region.
-constexpr Row Abbreviations[] = {
-    {0, "GMT UTC Z AZOST EGST UCT UT WET ZULU"}, {-36000, "HST TAHT"}, {-34200, "MART"}, {-32400, "AKST GAMT"},
-    {-28800, "AKDT PST"}, {-25200, "MST PDT"}, {-21600, "CST GALT MDT"}, {-18000, "ACT CDT COT EST PET"},
-    {-14400, "AMT AST BOT EDT"}, {-12600, "NFT NST"}, {-10800, "ADT BRA BRT CLST GFT PMST PYST UYT WGT"}, {-9000, "NDT"},
+// The server's own list.
+constexpr Row<int> Abbreviations[] = {
+    {0, "GMT UTC Z AZOST EGST UCT UT WET ZULU"}, {-39600, "NUT"}, {-36000, "CKT HST TAHT"}, {-34200, "MART"},
+    {-32400, "AKST GAMT"}, {-28800, "AKDT PST"}, {-25200, "MST PDT"}, {-21600, "CST GALT MDT"},
+    {-18000, "ACT CDT COT EASST EAST EST PET"}, {-14400, "AMT AST BOT EDT GYT VET"}, {-12600, "NFT NST"},
+    {-10800, "ADT ARST ART BRA BRT CLST CLT FKST FKT GFT PMST PYST PYT UYT WGT"}, {-9000, "NDT"},
     {-7200, "BRST FNT PMDT UYST WGST"}, {-3600, "AZOT EGT FNST"}, {3600, "BST CET MET MEZ WAT WETDST"},
-    {7200, "BDST CEST CETDST EET IST MEST MESZ METDST SAST"}, {10800, "EAT EEST EETDST FET IDT"}, {12600, "IRT"},
-    {14400, "MSD MUT RET SCT"}, {16200, "AFT"}, {18000, "MUST MVT PKT TFT TJT UZT"}, {20700, "NPT"},
-    {21600, "ALMT BDT BTT KGST PKST UZST XJT YEKST"}, {23400, "MMT"}, {25200, "ALMST CXT ICT WAST"},
-    {28800, "AWST BNT BORT CCT HKT MYT PHT WADT"}, {31500, "ACWST"}, {32400, "AWSST JAYT JST KST PWT ULAST WDT"},
-    {34200, "ACST CAST"}, {36000, "AEST CHUT DDUT KDT LIGT MPT PGT TRUT YAPT"}, {37800, "ACDT ACSST CADT LHST SADT"},
-    {39600, "AEDT AESST PONT VUT"}, {43200, "FJT GILT MHT NZST NZT TVT WAKT WFT"}, {45900, "CHAST"}, {46800, "FJST NZDT TOT"},
-    {49500, "CHADT"},
+    {7200, "BDST CEST CETDST EET IST MEST MESZ METDST SAST"}, {10800, "EAT EEST EETDST FET IDT MSK VOLT"}, {12600, "IRT"},
+    {14400, "AMST AZST AZT GEST GET MSD MUT RET SCT"}, {16200, "AFT"}, {18000, "MAWT MUST MVT PKT TFT TJT TMT UZT YEKT"},
+    {19800, "LKT"}, {20700, "NPT"}, {21600, "ALMT BDT BTT IOT KGST KGT OMSST OMST PKST UZST XJT YEKST"}, {23400, "MMT"},
+    {25200, "ALMST CXT DAVT ICT KRAST KRAT NOVST NOVT WAST"}, {28800, "AWST BNT BORT CCT HKT IRKST IRKT MYT PHT SGT ULAT WADT"},
+    {31500, "ACWST"}, {32400, "AWSST JAYT JST KST PWT ULAST WDT YAKST YAKT"}, {34200, "ACST CAST"},
+    {36000, "AEST CHUT DDUT KDT LIGT MPT PGT TRUT VLAST VLAT YAPT"}, {37800, "ACDT ACSST CADT LHST SADT"},
+    {39600, "AEDT AESST KOST LHDT MAGST MAGT PONT VUT"}, {43200, "ANAST ANAT FJT GILT MHT NZST NZT PETST PETT TVT WAKT WFT"},
+    {45900, "CHAST"}, {46800, "FJST NZDT TKT TOT"}, {49500, "CHADT"}, {50400, "LINT"},
+};
+
+// Those of them that follow the clocks of a region.
+constexpr Row<std::string_view> RegionalAbbreviations[] = {
+    {"America/Argentina/Buenos_Aires", "ARST ART"}, {"America/Asuncion", "PYT"}, {"America/Caracas", "VET"},
+    {"America/Guyana", "GYT"}, {"America/Santiago", "CLT"}, {"Antarctica/Davis", "DAVT"}, {"Antarctica/Mawson", "MAWT"},
+    {"Asia/Anadyr", "ANAST ANAT"}, {"Asia/Ashgabat", "TMT"}, {"Asia/Baku", "AZST AZT"}, {"Asia/Bishkek", "KGT"},
+    {"Asia/Colombo", "LKT"}, {"Asia/Irkutsk", "IRKST IRKT"}, {"Asia/Kamchatka", "PETST PETT"},
+    {"Asia/Krasnoyarsk", "KRAST KRAT"}, {"Asia/Magadan", "MAGST MAGT"}, {"Asia/Novosibirsk", "NOVST NOVT"},
+    {"Asia/Omsk", "OMSST OMST"}, {"Asia/Singapore", "SGT"}, {"Asia/Tbilisi", "GEST GET"}, {"Asia/Ulaanbaatar", "ULAT"},
+    {"Asia/Vladivostok", "VLAST VLAT"}, {"Asia/Yakutsk", "YAKST YAKT"}, {"Asia/Yekaterinburg", "YEKT"},
+    {"Asia/Yerevan", "AMST"}, {"Atlantic/Stanley", "FKST FKT"}, {"Australia/Lord_Howe", "LHDT"}, {"Europe/Moscow", "MSK"},
+    {"Europe/Volgograd", "VOLT"}, {"Indian/Chagos", "IOT"}, {"Pacific/Easter", "EASST EAST"}, {"Pacific/Fakaofo", "TKT"},
+    {"Pacific/Kiritimati", "LINT"}, {"Pacific/Kosrae", "KOST"}, {"Pacific/Niue", "NUT"}, {"Pacific/Rarotonga", "CKT"},
 };
 // clang-format on
 
-std::optional<int> Find(std::span<const Row> rows, std::string_view name) {
-    const auto row = std::ranges::find_if(rows, [name](const Row& row) { return HasWord(row.Names, name); });
-    return row == rows.end() ? std::nullopt : std::optional(row->Offset);
+// What has that name, and how it is spelled there.
+template <class T, std::size_t Size>
+std::pair<std::optional<T>, std::string_view> Find(const Row<T> (&rows)[Size], std::string_view name) {
+    for (const auto& [value, names] : rows) {
+        if (const auto known = FindWord(names, name); !known.empty()) return {value, known};
+    }
+    return {std::nullopt, name};
 }
 
 }  // namespace
 
-std::optional<int> FindTimeZone(std::string_view name) { return Find(Zones, name); }
+std::optional<int> FindTimeZone(std::string_view name) { return Find(Zones, name).first; }
 
-std::optional<int> FindAbbreviation(std::string_view name) { return Find(Abbreviations, name); }
+std::string_view SpellTimeZone(std::string_view name) { return Find(Zones, name).second; }
+
+std::optional<int> FindAbbreviation(std::string_view name) { return Find(Abbreviations, name).first; }
+
+std::string_view FindAbbreviationRegion(std::string_view name) { return Find(RegionalAbbreviations, name).first.value_or(""); }

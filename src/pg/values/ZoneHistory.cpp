@@ -1,12 +1,19 @@
 #include "pg/values/ZoneHistory.h"
 
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <filesystem>
 #include <limits>
 #include <span>
 #include <vector>
 
+#include "pg/values/TextScan.h"
 #include "runtime/BufferedFileStream.h"
 #include "runtime/Bytes.h"
+#include "runtime/DateTime.h"
 #include "runtime/Error.h"
+#include "runtime/Number.h"
 
 namespace {
 
@@ -16,6 +23,94 @@ struct Period {
     int Offset;
     std::string Name;
 };
+
+constexpr std::int64_t DaySeconds = 86400;
+constexpr auto Always = std::numeric_limits<std::int64_t>::min();
+
+// Rules, such as EST5EDT,M3.2.0,M11.1.0: EST is 5 hours behind UTC, and EDT an hour less, from the second Sunday of March to the
+// first of November. These functions take what they read from the front.
+
+// 5, -3:30 or +02:00:00; nothing for anything else.
+std::optional<int> TakeSeconds(std::string_view& rule) {
+    const auto digits = rule.substr(0, rule.find_first_not_of("+-0123456789:"));
+    rule.remove_prefix(digits.size());
+    const auto parts = SplitText(digits.substr(digits.find_last_of("+-") + 1), ":");
+    int seconds = 0, unit = 3600;
+    for (const auto& part : parts) {
+        const auto number = TryParseDecimal<std::uint8_t>(part);
+        if (!number) return std::nullopt;
+        seconds += unit * *number;
+        unit /= 60;
+    }
+    if (parts.empty()) return std::nullopt;
+    return digits.starts_with('-') ? -seconds : seconds;
+}
+
+// The names with their offsets, one or two. Empty for what is no rule.
+std::vector<Period> TakeNames(std::string_view& rule) {
+    std::vector<Period> periods;
+    int offset = 0;
+    while (!rule.empty() && !rule.starts_with(',') && periods.size() < 2) {
+        const bool isQuoted = rule.starts_with('<');
+        const auto nameEnd = isQuoted ? rule.find('>') : std::min(rule.find_first_of("+-0123456789,"), rule.size());
+        if (nameEnd == rule.npos || nameEnd == 0) return {};
+        const auto name = rule.substr(isQuoted, nameEnd - isQuoted);
+        rule.remove_prefix(nameEnd + isQuoted);
+
+        const bool hasOffset = !rule.empty() && !rule.starts_with(',');
+        const auto behind = hasOffset ? TakeSeconds(rule) : std::nullopt;
+        if (hasOffset ? !behind : periods.empty()) return {};
+        offset = behind ? -*behind : offset + 3600;
+        periods.push_back({Always, offset, std::string(name)});
+    }
+    return periods;
+}
+
+// When clocks change in a year, in local seconds since 1970: on M3.2.0, a Sunday, in its fifth week if it is the last one; on
+// J60, which is always the first of March; or 59 days after New Year. At two o'clock, or as it says: M3.2.0/3:30
+std::int64_t TakeChange(std::string_view& rule, int year) {
+    TakeMark(rule, ',');
+    auto date = rule.substr(0, rule.find_first_of(",/"));
+    rule.remove_prefix(date.size());
+    const char kind = date.empty() ? '0' : date.front();
+    if (!IsDigit(kind)) date.remove_prefix(1);
+    std::array<int, 3> numbers{};
+    for (std::size_t i = 0; const auto& part : SplitText(date, ".")) {
+        if (i < numbers.size()) numbers[i++] = TryParseDecimal<int>(part).value_or(0);
+    }
+
+    auto day = DayNumber(year, 1, 1) + numbers[0];
+    if (kind == 'J') day -= numbers[0] < 60 || DaysInMonth(year, 2) == 28;
+    if (kind == 'M') {
+        const int month = std::clamp(numbers[0], 1, 12), first = DayNumber(year, month, 1);  // whose remainder is its weekday
+        day = first + (numbers[2] - first % 7 + 7) % 7 + (numbers[1] - 1) * 7;
+        if (day >= first + DaysInMonth(year, month)) day -= 7;
+    }
+    int time = 2 * 3600;
+    if (TakeMark(rule, '/')) time = TakeSeconds(rule).value_or(time);
+    return (day - DayOf1970) * DaySeconds + time;
+}
+
+// The last year whose periods are known one by one.
+constexpr int LastKnownYear = 2037;
+
+// Many files leave out what follows from the rule at their end.
+void AddByRule(std::vector<Period>& periods, std::string_view rule) {
+    const auto names = TakeNames(rule);
+    if (names.size() < 2 || rule.empty()) return;
+    const auto last = periods.back().Start;
+    for (int year = last == Always ? 1900 : DateOfDay(static_cast<std::int32_t>(last / DaySeconds) + DayOf1970).Year;
+         year <= LastKnownYear; ++year) {
+        auto dates = rule;
+        std::array<Period, 2> changes{names[1], names[0]};
+        changes[0].Start = TakeChange(dates, year) - names[0].Offset;
+        changes[1].Start = TakeChange(dates, year) - names[1].Offset;
+        std::ranges::sort(changes, {}, &Period::Start);
+        for (const auto& period : changes) {
+            if (period.Start > last) periods.push_back(period);
+        }
+    }
+}
 
 // Empty when it cannot be read, as a folder.
 std::string ReadAll(const std::string& path) {
@@ -61,9 +156,17 @@ std::vector<Period> ReadFile(const std::string& timeZone) {
         const auto name = names.substr(static_cast<std::uint8_t>(type.at(5)));
         periods.push_back({start, LoadBE<std::int32_t>(type.data()), std::string(name.substr(0, name.find('\0')))});
     };
-    add(std::numeric_limits<std::int64_t>::min(), 0);
+    add(Always, 0);
     for (std::size_t i = 0; i < numbers.size(); ++i) add(LoadBE<std::int64_t>(starts.data() + i * 8), numbers[i]);
+    AddByRule(periods, Trim(rest));
     return periods;
+}
+
+// A zone without a file is a rule, such as EST5EDT. When each of its names holds does not matter here.
+std::vector<Period> ReadPeriods(const std::string& timeZone) {
+    auto periods = ReadFile(timeZone);
+    std::string_view rule = timeZone;
+    return periods.empty() ? TakeNames(rule) : periods;
 }
 
 }  // namespace
@@ -72,7 +175,7 @@ std::optional<int> FindOffset(const std::string& timeZone, std::string_view abbr
     thread_local std::string knownZone;
     thread_local std::vector<Period> periods;
     if (knownZone != timeZone) {
-        periods = ReadFile(timeZone);
+        periods = ReadPeriods(timeZone);
         knownZone = timeZone;
     }
     // The last one of that name that had begun by then. It need not last until then: for the future there is only a rule, by
@@ -86,4 +189,22 @@ std::optional<int> FindOffset(const std::string& timeZone, std::string_view abbr
         found = &period;
     }
     return found ? std::optional(found->Offset) : std::nullopt;
+}
+
+std::optional<int> FindRegionOffset(const std::string& region, std::int64_t localTime) {
+    // Beyond 2036 there is only a rule. Clocks change on the same days as in a known year with the same calendar.
+    constexpr int lastKnown = LastKnownYear - 1;
+    const int year = DateOfDay(static_cast<std::int32_t>(localTime / DaySeconds) + DayOf1970).Year;
+    if (year > lastKnown) {
+        const auto first = DayNumber(year, 1, 1);
+        int known = lastKnown;
+        while ((first - DayNumber(known, 1, 1)) % 7 != 0 || DaysInMonth(known, 2) != DaysInMonth(year, 2)) --known;
+        localTime -= (first - DayNumber(known, 1, 1)) * DaySeconds;
+    }
+    const auto periods = ReadPeriods(region);
+    if (periods.size() > 1 && periods[1].Start == periods[0].Start) return std::nullopt;  // when does which one hold?
+    for (auto period = periods.rbegin(); period != periods.rend(); ++period) {
+        if (localTime - period->Offset >= period->Start) return period->Offset;
+    }
+    return std::nullopt;
 }

@@ -11,3 +11,7 @@
 // Returns seconds east of UTC. The time is local, in seconds since 1970. Nothing when the time zone database of this machine does
 // not tell, and for a time that came twice under one name.
 std::optional<int> FindOffset(const std::string& timeZone, std::string_view abbreviation, std::int64_t localTime);
+
+// What the clocks of a region such as Europe/Berlin are ahead of UTC at a local time; nothing for any other name. A time that
+// came twice is the second one.
+std::optional<int> FindRegionOffset(const std::string& region, std::int64_t localTime);

@@ -205,10 +205,12 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     }
     CountReturned(storage_->Items.size());
     auto& source = side ? side->GetConnection() : connection;
-    // A session beside writes money alike, but only this one has been asked how.
-    const auto getSettings = [&source, &connection, money = connection.GetCodecSettings().Money] {
+    // A session beside has the same types and writes money alike, but only this one has been asked about them.
+    const auto getSettings = [&source, &connection, own = connection.GetCodecSettings()] {
         auto settings = source.GetCodecSettings();
-        if (&source != &connection) settings.Money = money;
+        if (&source == &connection) return settings;
+        settings.Abbreviations = own.Abbreviations;
+        settings.Money = own.Money;
         return settings;
     };
     const bool isCanceled = reader->IsCanceled();

@@ -264,6 +264,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     auto& memory = record.Memory;
     auto& connection = command_.GetConnection();
     if (!FindBuiltInType(type) && SpellsMoney(value, type)) connection.ReadMoneyForm();
+    if (value.IsText() && IsZoned(field)) connection.ReadAbbreviationsFor(value.ToText());
     auto settings = GetSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
     const auto family = FamilyOf(field.DataType);

@@ -289,9 +289,9 @@ TEST_F(ValueFormats, ReadsEveryDateStyle) {
                                            "'24:00'::time",
                                            "'05:06+03'::timetz"};
     const TPgSQLTypes types(PythonOptions);
-    for (const auto zone :
-         {SetZone, std::string_view("SET timezone = 'Asia/Shanghai'"), std::string_view("SET timezone = 'Europe/Dublin'"),
-          std::string_view("SET timezone = 'EST5EDT'"), std::string_view("SET timezone = '-3.5'")}) {
+    for (const auto zone : {SetZone, std::string_view("SET timezone = 'Asia/Shanghai'"),
+                            std::string_view("SET timezone = 'Europe/Dublin'"), std::string_view("SET timezone = 'EST5EDT'"),
+                            std::string_view("SET timezone = 'XST-3:30XDT'"), std::string_view("SET timezone = '-3.5'")}) {
         QueryText(*protocol_, zone);
         for (const Style& style : styles) {
             QueryText(*protocol_, "SET datestyle = " + std::string(style.Name));

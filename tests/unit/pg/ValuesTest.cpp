@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <typeinfo>
 
 #include "pg/format/Decoders.h"
@@ -17,6 +20,7 @@
 #include "pg/values/TimeZones.h"
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
+#include "pg/values/ZoneHistory.h"
 #include "runtime/Error.h"
 #include "unit/runtime/ErrorOf.h"
 
@@ -597,6 +601,34 @@ TEST(Types, OutputParameters) {
     EXPECT_FALSE(IsCompatibleDataType(dtPgNumeric, dtFloat));
     EXPECT_TRUE(IsCompatibleDataType(dtFloat, dtPgNumeric));
     EXPECT_TRUE(IsCompatibleDataType(dtPgTimeTZ, dtPgTime));
+}
+
+// Some systems have files that only tell the rule for all years since the last change of it. They say the same.
+TEST(TimeZones, RulesStandForAllYearsToCome) {
+    const std::string regions[] = {"Europe/Berlin",     "America/New_York", "Australia/Lord_Howe", "Europe/Dublin",
+                                   "America/Sao_Paulo", "Asia/Jerusalem",   "America/Nuuk",        "Africa/Casablanca",
+                                   "Pacific/Auckland",  "Asia/Kolkata",     "Africa/Cairo",        "America/Santiago"};
+    const auto read = [&] {
+        std::vector<std::optional<int>> offsets;
+        constexpr std::int64_t step = 40 * 3600;
+        for (const auto& region : regions) {
+            for (std::int64_t time = 0; time < 70 * 365 * std::int64_t{86400}; time += step) {
+                if (time % (100 * step) < 7 * step) offsets.push_back(FindRegionOffset(region, time));
+            }
+        }
+        return offsets;
+    };
+    const auto expected = read();
+    char folder[] = "/tmp/zonesXXXXXX";
+    const std::string made = mkdtemp(folder);
+    const bool isReady = std::system(("zic -b slim -d " + made + " /usr/share/zoneinfo/tzdata.zi").c_str()) == 0 &&
+                         unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                         mount(folder, "/usr/share/zoneinfo", nullptr, MS_BIND, nullptr) == 0;
+    const auto found = isReady ? read() : expected;
+    if (isReady) umount("/usr/share/zoneinfo");
+    std::filesystem::remove_all(made);
+    if (!isReady) GTEST_SKIP() << "this takes root and zic";
+    EXPECT_EQ(found, expected);
 }
 
 }  // namespace

@@ -145,7 +145,7 @@ TEST_F(FieldValuesTest, FiltersReadTimeZones) {
     const std::pair<std::string, std::string> cases[] = {
         {"timestamptz", "2024-05-06 09:08:09+02"},
         {"timestamptz", "2024-05-06 07:08:09 UTC"},
-        {"timestamptz", "2024-05-06 09:08:09 CEST"},
+        {"timestamptz", "2024-05-06 09:08:09 Europe/Berlin"},
         {"timetz", "09:08:09+02"},
         {"timestamp", "2024-05-06T07:08:09"},
     };
@@ -167,6 +167,24 @@ TEST_F(FieldValuesTest, FiltersReadTimeZones) {
                 EXPECT_EQ(rows.GetRecordCount(), 1) << filter;
                 rows.SetFilterText("");
             }
+        }
+    }
+}
+
+// What IST and EST are, a setting of the server says, in fields as in statements.
+TEST_F(FieldValuesTest, AbbreviationsAreThoseOfTheSession) {
+    for (const std::string names : {"Default", "India", "Australia", "Default"}) {
+        Run("SET timezone_abbreviations = '" + names + "'");
+        for (const std::string text :
+             {"2024-01-01 12:00 IST", "2024-01-01 12:00 EST", "2024-07-01 12:00 MSK", "2024-01-01 12:00 CLT"}) {
+            TPgSQLRecordSet rows(connection);
+            rows.GetCommand().SetSQL("SELECT now() AS moment");
+            rows.Open();
+            rows.GetNextRecord();
+            auto record = rows.GetRecord();
+            rows.PutFieldAsVariant(rows.Fields()[0], record, text);
+            EXPECT_EQ(Run("SELECT :moment = :text::timestamptz", {rows.GetFieldAsParam(rows.Fields()[0], record), text}), "True;")
+                << text << " with the abbreviations of " << names;
         }
     }
 }
