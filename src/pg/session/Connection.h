@@ -99,7 +99,6 @@ public:
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
     bool IsMoneyFormKnown() const;
     void ReadMoneyForm();  // from the server unless it is known, for GetCodecSettings
-    void ReadMoneyForm();  // from the server unless it is known, for GetCodecSettings
     // The same for the abbreviations of time zones, when they are not known and the text has one.
     void ReadAbbreviationsFor(std::string_view text);
     KnownStatements& GetKnownStatements() { return known_->Statements; }
