@@ -9,7 +9,9 @@ bool CanBeginBehind(const SqlLexem& lexem) {
     const bool isKeyword = lexem.Code >= kwAll && lexem.Code < kwFirstType;
     return isKeyword || lexem.Is(lkEnd, sySemicolon, syComma, syOpen, syOpenSquare);
 }
-bool CanEndBefore(const SqlLexem& lexem) { return !lexem.Is(lkSymbol, syColon, syOpen, syOpenSquare, lkString, "AT"); }
+bool CanEndBefore(const SqlLexem& lexem) {
+    return !lexem.Is(lkSymbol, syColon, syOpen, syOpenSquare, lkString, "AT", "IN", kwBetween, kwLike, kwILike, kwIs);
+}
 
 bool IsName(const SqlLexem& lexem) { return lexem.Code == lkIdent || lexem.Code >= kwFirstType; }
 
@@ -38,6 +40,7 @@ const SqlLexem& FindBetween(const SqlLexem& operation) {
 MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
     using enum MarkerPlace;
     const auto &before = FindBetween(*first.Before), &behind = *last.Behind, &list = *first.Bracket;
+    if (behind.Is("::") || (behind.Code == kwAs && list.Before->Is("CAST"))) return Compared;
     const bool beginsThere = CanBeginBehind(before), endsThere = CanEndBefore(behind);
     const bool isItem = before.Is(syOpen, syComma, kwSelect) &&
                         behind.Is(syClose, syComma, kwAs, kwFrom, kwWhere, kwOn, kwReturning, sySemicolon, lkEnd);

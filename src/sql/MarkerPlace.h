@@ -4,7 +4,7 @@ struct SqlLexem;
 
 // Whether a marker stands beside a column, whose type its value takes then:
 //
-//   at = :v    :v < t.at    "at" IN (:v, :w)    at BETWEEN :v AND :w                  it is compared with one
+//   at = :v    :v < t.at    "at" IN (:v, :w)    at BETWEEN :v AND :w    :v::date      it is compared with one, or with a type
 //   INSERT ... VALUES (:v)    INSERT ... SELECT :v    UPDATE ... SET at = :v          it is put into one
 //   :v IS NULL                                                                        nothing tells its type
 //

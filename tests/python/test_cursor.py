@@ -182,7 +182,7 @@ class ParameterTest(DatabaseTest):
                 (datetime.date, date, "2024-03-12"), (datetime.date, "2024-03-12", "2024-03-12"), (datetime.date, moment, value),
                 (datetime.date, "no date", value), (datetime.date, 5, value),
                 (datetime.datetime, date, "2024-03-12 00:00:00"), (datetime.datetime, "2024-03-12 10:20:30.5", "2024-03-12 10:20:30.5"),
-                (datetime.datetime, moment.replace(tzinfo=zone), "2024-03-12 08:20:30+00"), (datetime.datetime, "no date", value),
+                (datetime.datetime, moment.replace(tzinfo=zone), "2024-03-12 10:20:30+02"), (datetime.datetime, "no date", value),
                 (datetime.datetime, "10:20:30", value), (datetime.datetime, datetime.time(1, 2), value), (datetime.datetime, 5, value),
                 (datetime.datetime, "2024-03-12T10:20Z", "2024-03-12 10:20:00+00"), (datetime.date, "3/12/2024", "2024-12-03"),
                 (datetime.date, "infinity", "infinity"), (datetime.date, datetime.date(1899, 12, 30), "1899-12-30"),

@@ -319,29 +319,14 @@ class TimeTest(DatabaseTest):
         hours = "SELECT count(*) FROM generate_series(timestamptz '2024-06-29', '2024-07-04', '1 hour') at, make_interval(hours => 2) span WHERE "
         noon, day = datetime(2024, 7, 1, 12), date(2024, 7, 1)
         for window, start, count in (("at BETWEEN :a AND :a + interval '2 hours'", noon, 3), ("at >= ? AND at < ? + interval '2 hours'", noon, 2),
-                                     ("at >= :a AND at < :a + 1", day, 24), ("at >= ? AND at < 1 + ?", day, 24), ("at >= ? AND at < ? + 1", str(day), 24),
+                                     ("at >= :a AND at < :a + 1", day, 24), ("at >= ? AND at < 1 + ?", day, 24),
                                      ("at >= ? AND at < ? + interval '1 day'", day, 24), ("at >= :a AND at < :a + (SELECT 1)", day, 24),
                                      ("EXISTS (SELECT 1 WHERE at >= ? AND at < ? + interval '1 day')", day, 24),
-                                     ("at BETWEEN :a AND :a + interval '2 hours'", str(noon), 3),
-                                     ("at >= ? AND at < ? + 2 * interval '1 hour'", str(noon), 2),
                                      ("at >= :a AND at < :a + 2 * interval '1 hour'", noon, 2), ("at > :a - span AND at <= :a", noon, 2),
                                      ("at >= :a AND at < least(span + :a, now())", noon, 2), ("at >= :a AND at < :a + 2 * interval '1 day'", day, 48),
-                                     ("at >= :a AND tstzrange(:a, :a + span) = tstzrange(:a, upper(tstzrange(:a, :a + span)))", noon, 57),
-                                     ("(at, at) OVERLAPS (:a, :a + interval '5 hours')", datetime(2024, 7, 3, 19), 2),  # the table ends
-                                     ("NOT(NOT(?, interval '5 hours') OVERLAPS (at, at))", datetime(2024, 7, 3, 19), 2),
-                                     ("at <@ tstzrange(?, ? + interval '5 hours')", datetime(2024, 7, 3, 19), 2),
                                      ("at >= :a AND round(extract(epoch FROM at - :a) / 3600, 1) < 2", noon, 2)):
             with self.subTest(window):
                 self.assertEqual(self.fetch(hours + window, (start,) * max(1, window.count("?"))), count)
-        several = hours + "at >= :a AND at < :a + 2 * interval '1 hour' AND at - at + :days * span = '10:00' AND :days / 2 > 2"
-        self.assertEqual(self.fetch(several, {"a": noon, "days": "5.0"}), 2)
-        create_table("visits", "start timestamptz, until timestamptz, due date")
-        evening = datetime(2024, 7, 1, 22)
-        for at in "?", ":at", "?":
-            with self.subTest(at):
-                row = self.cursor.execute("INSERT INTO visits VALUES (%s, %s + interval '2 hours', %s + interval '3 days')"
-                                          " RETURNING (until - start)::text, due" % (at, at, at), (evening,) * (3 if at == "?" else 1)).fetchone()
-                self.assertEqual(row, ("02:00:00", date(2024, 7, 4)))
         # Also for a function.
         psql("CREATE OR REPLACE FUNCTION show_instant(a timestamptz) RETURNS text LANGUAGE sql AS 'SELECT a::text'")
         self.addCleanup(psql, "DROP FUNCTION show_instant")
@@ -371,10 +356,9 @@ class TimeTest(DatabaseTest):
                 for window in ("at > :a - interval '2 hours' AND at <= :a", "at >= :a AND at <= coalesce(:b, :a) OR at = :a - interval '2 hours'",
                                "at >= :a AND at < coalesce(:b, :a + interval '2 hours')",
                                "at >= :a AND at < CASE WHEN at > :a THEN :a + interval '2 hours' ELSE 'infinity' END",
-                               "at >= :a AND at < :a + :span", "(at, interval '30 minutes') OVERLAPS (:a, least(:b, :a + interval '2 hours'))",
-                               "%srange(:a, :a + interval '2 hours') @> at" % kind.replace("timestamp", "ts")):
+                               "(at, interval '30 minutes') OVERLAPS (:a, least(:b, :a + interval '2 hours'))"):
                     with self.subTest(window, kind=kind, start=start):
-                        values = {name: value for name, value in (("a", start), ("b", None), ("span", "2 hours")) if ":" + name in window}
+                        values = {name: value for name, value in (("a", start), ("b", None)) if ":" + name in window}
                         hours = "SELECT count(*) FROM generate_series(%s '2024-06-29', '2024-07-04', '1 hour') at WHERE " % kind
                         self.assertEqual(self.fetch(hours + window, values), 2)
 

@@ -46,9 +46,16 @@ std::uint32_t GetKind(const Variant& value, MarkerPlace place) {
     return std::isfinite(number) && std::fabs(number) > std::numeric_limits<float>::max() ? std::uint32_t{oidNumeric} : kind;
 }
 
-std::uint32_t GetOwnType(std::uint32_t kind, std::uint32_t type, MarkerPlace place) {
-    if (kind == oidUnknown || place == MarkerPlace::Stored) return 0;
+std::uint32_t GetOwnType(std::uint32_t kind, std::uint32_t inferred, std::uint32_t type, MarkerPlace place) {
+    if (kind == oidUnknown) return 0;
     if (place == MarkerPlace::Elsewhere) return type == oidNumeric || type == oidFloat8 ? 0 : kind;
+    // What has another type by the next run must not mean something else there: '20240203' is also a date, and money has few
+    // digits.
+    const auto* builtIn = FindBuiltInType(inferred);
+    if (builtIn && builtIn->Kind == PgBuiltInType::Text) return inferred;
+    if (type == oidMoney && IsNumberType(kind)) return place == MarkerPlace::Stored ? oidNumeric : oidMoney;
+    if (place == MarkerPlace::Stored) return 0;
+    if (type == oidDate && kind == oidTimeStampTZ) return oidTimeStamp;  // its own clock tells the day
     if (type == oidDate) return kind == oidDate ? 0 : kind;
     return IsNumberType(kind) && IsNumberType(type) && (kind != oidFloat8 || IsIntegerType(type)) ? kind : 0;
 }

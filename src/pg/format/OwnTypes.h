@@ -16,4 +16,5 @@ std::uint32_t GetKind(const Variant& value, MarkerPlace place);
 //   put into a column    always. What the column cannot hold is an error
 //   compared with one    when the column can hold the value. 2.5 beside an integer is a float8, noon beside a date a timestamp
 //   elsewhere            for a float, when the server expects a float8 or a numeric
-std::uint32_t GetOwnType(std::uint32_t kind, std::uint32_t inferredType, MarkerPlace place);
+// wireType: that in whose form the server reads the inferred one.
+std::uint32_t GetOwnType(std::uint32_t kind, std::uint32_t inferredType, std::uint32_t wireType, MarkerPlace place);

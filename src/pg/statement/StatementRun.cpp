@@ -421,6 +421,7 @@ void StatementRun::Bind(std::string_view portal, std::string_view statement, con
     for (std::size_t i = 0; i < types.size(); ++i) {
         const bool isLeft = types[i] == oidUnknown || (types[i] == 0 && items.Known->Kinds[i] != 0);
         if (isLeft) types[i] = items.Known->WireTypes.empty() ? 0 : items.Known->WireTypes[i];
+        if (isLeft && types[i] == oidDate) types[i] = oidTimeStamp;  // midnight here, should the column have a time zone by now
     }
     std::vector<std::int16_t> formats;
     formats.reserve((items.End - items.Begin) * types.size());

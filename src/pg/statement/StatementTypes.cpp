@@ -14,11 +14,12 @@ using enum TParsedSQLType;
 namespace {
 
 bool HasNoZone(std::uint32_t kind) { return kind == oidDate || kind == oidTime || kind == oidTimeStamp; }
+bool IsMoment(std::uint32_t kind) { return HasNoZone(kind) || kind == oidTimeTZ || kind == oidTimeStampTZ; }
 
-// In at >= :a AND at < :a + interval '1 day' both have the zone of the server.
-bool AreCalculatedWith(const ParsedSql& sql, const ParameterTypes& kinds) {
+// In at >= :a AND at < :a + interval '1 day' both are constants, or they would have the zones of two clocks.
+bool AreMomentsConstants(const ParsedSql& sql, const ParameterTypes& kinds) {
     for (std::size_t i = 0; i < kinds.size(); ++i) {
-        if (HasNoZone(kinds[i]) && sql.Places[i] == Elsewhere) return true;
+        if (IsMoment(kinds[i]) && sql.Places[i] == Elsewhere) return true;
     }
     return false;
 }
@@ -75,7 +76,7 @@ void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime,
     known = {.Kinds = kinds, .Types = kinds};
     known.HasStyles = !sql.IsShow && std::ranges::find(silent, sql.Type) == std::end(silent);
     if (!sql.TakesValues()) return void(known.Types.assign(kinds.size(), 0));
-    const bool areCalculatedWith = AreCalculatedWith(sql, kinds);
+    const bool areMomentsConstants = AreMomentsConstants(sql, kinds);
     bool areSure = true;
     for (std::size_t i = 0; i < kinds.size(); ++i) {
         const auto kind = kinds[i];
@@ -83,7 +84,7 @@ void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime,
         if (place == Untyped && kind == 0) known.Types[i] = oidText;
         if (place == Elsewhere && (kind == oidFloat8 || kind == oidUnknown)) known.Types[i] = 0;
         if (place == Elsewhere || place == Untyped || kind == 0) continue;
-        const bool isConstant = HasNoZone(kind) && (keepsOurTime || (areCalculatedWith && place == Compared));
+        const bool isConstant = (HasNoZone(kind) && keepsOurTime) || (IsMoment(kind) && place == Compared && areMomentsConstants);
         areSure &= isConstant || kind == oidBool || IsIntegerType(kind) || (kind == oidNumeric && place == Compared);
     }
     if (!areSure) OpenColumns(sql, known);
@@ -94,18 +95,14 @@ bool IsOpen(const KnownStatement& known) {
 }
 
 bool DeclareMore(const ParsedSql& sql, KnownStatement& known) {
-    const bool areCalculatedWith = AreCalculatedWith(sql, known.Kinds);
+    const bool areMomentsConstants = AreMomentsConstants(sql, known.Kinds);
     bool areMore = false;
     for (std::size_t i = 0; i < known.Types.size(); ++i) {
-        const auto kind = known.Kinds[i], type = known.WireTypes[i];
+        const auto kind = known.Kinds[i];
         const auto place = sql.Places[i];
         if (known.Types[i] != 0 || kind == 0) continue;
-        const auto* builtIn = FindBuiltInType(known.ParamTypes[i]);
-        const bool isText =
-            builtIn && builtIn->Kind == PgBuiltInType::Text && place != Elsewhere;  // or '20240102' may be a date later
-        const bool isConstant =
-            areCalculatedWith && HasNoZone(kind) && place == Compared && (type == oidTimeStampTZ || type == oidTimeTZ);
-        known.Types[i] = isText ? builtIn->Oid : isConstant ? kind : GetOwnType(kind, type, place);
+        const bool isConstant = IsMoment(kind) && place == Compared && areMomentsConstants;
+        known.Types[i] = isConstant ? kind : GetOwnType(kind, known.ParamTypes[i], known.WireTypes[i], place);
         areMore |= known.Types[i] != 0;
     }
     return areMore;
