@@ -45,9 +45,6 @@ public:
     // What the server reported last; names without case. Empty when it never did.
     std::string_view GetParameterStatus(std::string_view name) const { return net_.Parameters.Get(name); }
     void SetParameterStatus(const std::string& name, const std::string& value);  // of one that it does not report
-    // A hot standby refuses every query in a serializable transaction, as those of the session may be by default. Servers before
-    // version 14 do not tell that they are one.
-    bool IsOnStandby() const { return GetParameterStatus("in_hot_standby") == "on"; }
     // The session's text encoding follows the server's client_encoding by itself.
     const Encoding& TextEncoding() const { return net_.Parameters.TextEncoding(); }
     std::string Decode(std::string_view text) const { return net_.Parameters.Decode(text); }
