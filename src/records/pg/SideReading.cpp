@@ -25,21 +25,16 @@ constexpr std::string_view SessionQuestion =
 
 using SessionFacts = std::map<std::string, std::string>;
 
-// A session that only reads for others stays as its login has made it.
-const SessionFacts& AskForFacts(TPgSQLConnection& connection, bool isOther) {
-    const auto session = connection.GetSession();
-    auto& [askedAt, facts] = session->SideReaders.Known;
-    if (isOther && !facts.empty() && askedAt == session->Logins) return facts;
+SessionFacts AskForFacts(TPgSQLConnection& connection) {
     const auto rows = AskForRows(connection.GetProtocol(), SessionQuestion, 2);
-    facts.clear();
+    SessionFacts facts;
     for (int row = 0; row < rows.RowCount(); ++row) facts[rows.GetValue(0, row)] = rows.GetValue(1, row);
-    askedAt = session->Logins;
     return facts;
 }
 
 // Gives the other session the settings of the first one, for its transaction. False when the two differ in more than that.
 bool MakeAlike(const SessionFacts& first, TPgSQLConnection& other) {
-    const auto& facts = AskForFacts(other, true);
+    const auto facts = AskForFacts(other);
     if (first.at("").empty() || facts.at("") != first.at("")) return false;
     if (!std::ranges::all_of(facts, [&](const auto& fact) { return first.contains(fact.first); })) return false;
     std::string calls;
@@ -70,7 +65,7 @@ std::shared_ptr<TPgSideReading> TPgSideReading::Begin(TPgSQLCommand& command) {
     if (!canHaveOne || std::ranges::any_of(command.Params, hasBlob)) return nullptr;
     if (!sql.CallsOnlyKnownFunctions || sql.DependsOnSession) return nullptr;
     try {
-        const auto& facts = AskForFacts(first, false);
+        const auto facts = AskForFacts(first);
         if (facts.at("").empty()) return nullptr;
         std::shared_ptr<TPgSideReading> reading(new TPgSideReading(first.GetSecond(), protocol.GetUse()));
         reading->session_->Connect();
