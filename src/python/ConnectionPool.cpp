@@ -176,7 +176,8 @@ constexpr HelpText doc = R"(Settings of the pools, which keep the sessions of cl
 are opened afterwards. `postgresql.connection_pool[id]` has those of one pool.
 
 A pooler in front of the server works as well. In its transaction mode, what a program sets
-holds for one transaction, but the `Schema` of `connect()` is there in each.)";
+holds for one transaction. It may refuse the `Schema` of `connect()`: then name the schemas in
+the statements, or set the search path of the user on the server.)";
 
 }  // namespace
 

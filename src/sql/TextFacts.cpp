@@ -1,7 +1,5 @@
 #include "sql/TextFacts.h"
 
-#include <string.h>
-
 #include <algorithm>
 
 #include "runtime/Text.h"
@@ -81,9 +79,7 @@ bool MayNameTheMoment(std::string_view constant) {
 // How a statement begins tells what it sets.
 void ReadBeginning(const SqlLexem& first, TextFacts& facts) {
     const auto* name = first.Behind;
-    const bool isLocal = name->Is("LOCAL");
-    if (isLocal || name->Is("SESSION")) name = name->Behind;
-    facts.SetsSearchPath |= first.Is("SET", "RESET") && !isLocal && name->Is("search_path", "SCHEMA", "ALL");
+    if (name->Is("LOCAL", "SESSION")) name = name->Behind;
     facts.SetsNoMeaning = first.Is("SET") && !facts.HasSeveralStatements &&
                           (name->Behind->Code == syDot ||
                            name->Is("TRANSACTION", "CONSTRAINTS", "statement_timeout", "lock_timeout",
@@ -102,7 +98,6 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
                     .IsShow = first.Code == kwShow,
                     .RollsBack = first.Is("ROLLBACK", "ABORT"),
                     .HoldsQuery = holdsQuery && !lexems.Has(kwExecute)};  // that of a prepared statement takes none
-    const bool maySetPath = facts.MaySetConfig && Mentions(text, "search_path") && strcasestr(text.c_str(), "false");
     bool setsOwn = false, setsOthers = false;  // variables of the program, and settings that may mean something
     for (const auto& lexem : lexems) {
         const auto& before = *lexem.Before;
@@ -113,7 +108,6 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             facts.AsksForData |= type == qtCopyIn;
             facts.HasSet |= lexem.Is("SET", "RESET", "DISCARD", "DO", "EXECUTE", "COMMIT", "END", "ROLLBACK", "ABORT");
             ReadBeginning(lexem, facts);
-            facts.SetsSearchPath |= maySetPath && lexem.Is("DO");  // in a block a text is called, too
         }
         facts.DependsOnSession |= before.Code == kwFor && lexem.Is("UPDATE", "SHARE", "NO", "KEY");
         if (lexem.Code == lkString) {
@@ -125,10 +119,7 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             const bool isQualified = before.Before->Code == syDot;  // a schema may have functions of the same names
             facts.CallsOnlyKnownFunctions &= !isQualified && Words<knownCalls>.Find(before.Text);
             facts.DependsOnSession |= before.Is("current_setting", "currval", "nextval", "random");
-            if (before.Is("set_config")) {
-                facts.SetsSearchPath |= maySetPath;
-                (lexem.Behind->Text.find('.') == std::string::npos ? setsOthers : setsOwn) = true;
-            }
+            if (before.Is("set_config")) (lexem.Behind->Text.find('.') == std::string::npos ? setsOthers : setsOwn) = true;
         }
     }
     facts.MayStore = first.Code != kwSelect || facts.Type == qtSelectInto;

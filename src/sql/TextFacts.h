@@ -23,7 +23,6 @@ struct TextFacts {
     bool DependsOnSession = false;  // locks rows, or asks for what only its session has, as currval does
     bool SetsNoMeaning = false;     // is a SET on which no text depends: of a time limit, or a variable of the program's own
     bool MaySetConfig = false;      // by the function set_config, and more than a variable of the program's own
-    bool SetsSearchPath = false;    // for the session, not only for its transaction
     bool HasSet = false;            // one of the statements may be a SET, or end one: RESET, DO, COMMIT...
     bool AddsRows = false;          // an INSERT or MERGE is in it
     bool MayStore = true;           // its values, or takes them as a column would: all but a SELECT without WITH and INTO

@@ -56,6 +56,11 @@ TPgSQLLogin::Result TPgSQLLogin::Run() {
                 throw EPgError(TPgSeverity::sFatal, std::string(ServerClosedConnection) +
                                                         ". Try to specify the database name in the connection settings.");
             }
+            if (pgError && std::string_view(error.what()).find("search_path") != std::string_view::npos) {
+                auto refusal = *pgError;
+                refusal.SetMessage(std::string(error.what()) + ". " + SchemaIsNotKept);
+                throw refusal;
+            }
             throw;
         }
         try {
@@ -86,6 +91,7 @@ void TPgSQLLogin::SendStartupMessage() {
         write("user", settings_.Username);
         write("database", settings_.Database);
         if (!applicationName_.empty()) write("application_name", applicationName_);
+        if (settings_.TellsSchemaAtLogin()) write("search_path", WriteSearchPath(settings_.Schema));
         write("client_encoding", settings_.GetClientEncoding());  // which no change of the server's settings replaces
         net_.Out().AppendBE<char>(0);
     }

@@ -34,15 +34,14 @@ PlainStatement::PlainStatement(std::string text, bool hasEscapes) : Text(std::mo
         if (code == sySemicolon && depth == 0 && body == 0) {
             isInCommand = false;
         } else if (!std::exchange(isInCommand, true)) {
-            Commands.push_back({RoleOf(lexem), static_cast<std::size_t>(lexer.LexemPos())});
+            Commands.push_back(RoleOf(lexem));
             isPrepare = EqualsNoCase(lexem, "PREPARE");
             CanBeCursor = IsOneOf(lexem, "(", "SELECT", "VALUES", "TABLE");
             CanBePrepared = CanBeCursor || IsOneOf(lexem, "WITH", "INSERT", "UPDATE", "DELETE");
         } else if (std::exchange(isPrepare, false) && !EqualsNoCase(lexem, "TRANSACTION")) {
-            Commands.back().Role = None;
-        } else if (auto& last = Commands.back(); last.Role == Ends) {  // ROLLBACK TO a savepoint, COMMIT AND CHAIN
-            last.Chains = EqualsNoCase(lexem, "CHAIN") && !isNo;
-            if (last.Chains || EqualsNoCase(lexem, "TO")) last.Role = GoesOn;
+            Commands.back() = None;
+        } else if (auto& last = Commands.back(); last == Ends) {  // ROLLBACK TO a savepoint, COMMIT AND CHAIN
+            if ((EqualsNoCase(lexem, "CHAIN") && !isNo) || EqualsNoCase(lexem, "TO")) last = GoesOn;
             isNo = EqualsNoCase(lexem, "NO");
         }
         if (code != lkSymbol || lexem != "$") continue;

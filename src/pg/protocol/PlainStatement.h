@@ -28,12 +28,7 @@ struct PlainStatement {
     std::string Text;
     std::vector<Marker> Markers;
     std::size_t ParamCount = 0;
-    struct Command {
-        TransactionRole Role;
-        std::size_t Start;
-        bool Chains = false;  // ends a transaction and begins another
-    };
-    std::vector<Command> Commands;
+    std::vector<TransactionRole> Commands;
     bool CanBePrepared = false;  // with the command PREPARE
     bool CanBeCursor = false;
 };

@@ -1,30 +1,22 @@
 #include "pg/protocol/Protocol.h"
 
-#include <fmt/format.h>
-
 #include <array>
 
 #include "crypto/Random.h"
-#include "net/Socket.h"
 #include "net/Transport.h"
 #include "pg/protocol/ErrorResponse.h"
-#include "pg/protocol/LentSession.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/protocol/Trial.h"
 #include "runtime/Number.h"
 #include "runtime/TimeLimit.h"
-#include "sql/PgDialect.h"
 
 TPgSQLProtocol::~TPgSQLProtocol() { Terminate(); }
 
 void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings) {
     Terminate();
     cancelTarget_ = nullptr;
-    began_ = std::chrono::steady_clock::now();
     hasOwnSession_.reset();
-    lent_ = nullptr;
-    Server = 0;
     std::array<std::byte, 12> random;
     DefaultRandom().Random(random);
     names_ = "ST" + BytesToHex(random);
@@ -65,88 +57,6 @@ bool TPgSQLProtocol::HasOwnSession() {
         hasOwnSession_ = isAnswered && answer.ProcessID == std::to_string(GetProcessID());
     }
     return hasOwnSession_.value_or(false);
-}
-
-LentSession& TPgSQLProtocol::Lend() {
-    if (!lent_) lent_ = std::make_shared<LentSession>(*this);
-    return *lent_;
-}
-
-std::string_view TPgSQLProtocol::GetOriginColumn() const {
-    if (IsRedshift || TakesOnlyTexts || hasOwnSession_ == true) return {};
-    return hasOwnSession_ ? LentSession::ServerNumber : "pg_catalog.pg_backend_pid()";
-}
-
-void TPgSQLProtocol::SawOrigin(std::string_view value) {
-    if (hasOwnSession_) {
-        Lend().TellServer(TryParseDecimal<std::int64_t>(value).value_or(0));
-    } else {
-        hasOwnSession_ = value == std::to_string(GetProcessID());
-    }
-    if (!*hasOwnSession_) SessionIsLent();
-}
-
-void TPgSQLProtocol::SessionIsLent() {
-    hasOwnSession_ = false;
-    Lend().AsksForServer = true;
-}
-
-// A pooler may pass on the name of a process that serves others as well. That of our own session knows our port. Behind a tunnel
-// it does not, but there it is no older than the login.
-bool TPgSQLProtocol::SetConfig(std::string_view name, std::string_view value) {
-    struct final : ResultHandler {
-        void OnRows(RowBatch& rows) override {
-            std::span<const std::byte> row;
-            if (!rows.Next(row)) RaiseUnexpectedResponse();
-            WireReader reader(row), value;
-            reader.ReadWord();
-            IsNamed = reader.ReadValue(value) && value.ReadByte() != 0;
-            IsOurs = reader.ReadValue(value) && value.ReadByte() != 0;
-        }
-        bool IsNamed = false;  // as that of the login
-        bool IsOurs = false;
-    } answer;
-    const auto isNamed = fmt::format("pg_catalog.int4eq(pg_catalog.pg_backend_pid(), {})", GetProcessID());
-    const auto set = [&](const std::string& proof) {
-        const auto isOurs = fmt::format("({} AND {}) IS TRUE", isNamed, proof);
-        const auto sql = fmt::format("SELECT {}, {}, pg_catalog.set_config('{}', {}, NOT {})", isNamed, isOurs, name,
-                                     PgSQLInfo.QuoteStr(value), isOurs);
-        return TryAsking(*this, sql, answer);
-    };
-    const auto socket = Stream().Vio()->GetSocket();
-    const auto address = socket ? SocketAddress::LocalOf(socket->Handle()) : std::nullopt;
-    bool isAnswered = !IsRedshift && !TakesOnlyTexts;
-    if (isAnswered && address) {
-        isAnswered = set(fmt::format("pg_catalog.int4eq(pg_catalog.inet_client_port(), {})", address->Port()));
-    }
-    if (isAnswered && !answer.IsOurs && (answer.IsNamed || !address)) isAnswered = set(GetProofOfAge());
-    if (!isAnswered) {
-        KeepConfig(name, value);
-        return true;
-    }
-    MeaningChanged();
-    return answer.IsOurs;
-}
-
-void TPgSQLProtocol::KeepConfig(std::string_view name, std::string_view value) {
-    const bool isList = name == "search_path";  // of names in SQL
-    QueryText(*this, fmt::format("SET {} TO {}", name, isList ? std::string(value) : PgSQLInfo.QuoteStr(value)));
-    MeaningChanged();
-}
-
-std::string TPgSQLProtocol::GetProofOfAge() const {
-    const std::chrono::duration<double> age = std::chrono::steady_clock::now() - began_;
-    constexpr double drift = 1.001, inexact = 0.001;  // of clocks
-    return fmt::format(
-        "(SELECT pg_catalog.timestamptz_gt(backend_start, pg_catalog.timestamptz_mi_interval("
-        "pg_catalog.statement_timestamp(), '{:f} seconds')) FROM pg_catalog.pg_stat_get_activity({}))",
-        age.count() * drift + inexact, GetProcessID());
-}
-
-void TPgSQLProtocol::SetSearchPath(const std::string& names) {
-    if (lent_) lent_->SetSearchPath({});
-    const bool isOurs = SetConfig("search_path", names);
-    if (!isOurs || TransactionStatus() != 'I') Lend().SetSearchPath(names, isOurs);
 }
 
 std::string TPgSQLProtocol::GetCurrentSchema() { return AskForValue(*this, "SELECT pg_catalog.current_schema()"); }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -44,19 +43,10 @@ public:
     // Whether the server's session is ours alone: the process that answers is the one that was named at the login. Behind a
     // pooler it is another one, and what a statement leaves there may reach somebody else. Asks the server once.
     bool HasOwnSession();
-    void SessionIsLent();  // as an answer has shown
+    void SessionIsLent() { hasOwnSession_ = false; }  // as an answer has shown
     bool KeepsPlans() { return !IsRedshift && !TakesOnlyTexts && HasOwnSession(); }
 
-    // For as long as the session lasts, and true, when it is our own; else for the open transaction only.
-    bool SetConfig(std::string_view name, std::string_view value);
-    void KeepConfig(std::string_view name, std::string_view value);  // for as long as it lasts, whosever it is
-    void SetSearchPath(const std::string& names);  // as SQL has them. In each transaction, whosever the session is
-    std::string GetCurrentSchema();                // where unqualified names are created; asks the server
-
-    // For a query whose answer holds on one server only: an SQL expression for one more column, and what to do with its value.
-    // Empty where there is no other server.
-    std::string_view GetOriginColumn() const;
-    void SawOrigin(std::string_view value);
+    std::string GetCurrentSchema();  // where unqualified names are created; asks the server
 
     // For a cursor, statement or portal. Behind a pooler sessions of other programs may have theirs beside it, so no other login
     // anywhere gives such a name.
@@ -71,12 +61,9 @@ public:
 
 private:
     void SetServerVersion(std::string_view version);
-    std::string GetProofOfAge() const;
-    LentSession& Lend();
     bool ReadWhileListening();
 
     std::shared_ptr<const CancelTarget> cancelTarget_;
-    std::chrono::steady_clock::time_point began_;  // the login
     std::optional<bool> hasOwnSession_;
     std::string names_;  // begin with this
     std::uint64_t nameCount_ = 0;

@@ -221,7 +221,7 @@ void TPgSQLProtocol20::WriteFunctionCall(WireReader body) {
 void TPgSQLProtocol20::WriteText(WireReader body) {
     const PlainStatement statement(parameters_.Decode(body.ReadCString()), HasEscapes());
     Question question{Asked::Text};
-    for (const auto& command : statement.Commands) question.Commands.push_back({From::Session, command.Role});
+    for (const auto role : statement.Commands) question.Commands.push_back({From::Session, role});
     Ask(std::move(question), statement.Text);
 }
 
@@ -270,7 +270,7 @@ void TPgSQLProtocol20::Bind(WireReader body) {
         if (type != 0 && type != oidBytea) return Refuse("protocol 2.0 takes only texts as values of parameters");
         literals[i] = getLiteral(EscapeBytes(value.Rest())) + "::pg_catalog.bytea";
     }
-    const auto role = statement->Commands.empty() ? TransactionRole::None : statement->Commands[0].Role;
+    const auto role = statement->Commands.empty() ? TransactionRole::None : statement->Commands[0];
     portals_[portal] = {statement->WithValues(literals), {From::Session, role, statement}};
     answers_ += MakeMessage('2');
 }

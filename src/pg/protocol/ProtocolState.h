@@ -15,7 +15,6 @@
 #include "pg/values/PgError.h"
 #include "runtime/Sync.h"
 
-class LentSession;
 class PgRequest;
 
 // What the server says when a command is done: "INSERT 0 5", "CREATE TABLE".
@@ -46,9 +45,6 @@ public:
     // What the server reported last; names without case. Empty when it never did.
     std::string_view GetParameterStatus(std::string_view name) const { return net_.Parameters.Get(name); }
     void SetParameterStatus(const std::string& name, const std::string& value);  // of one that it does not report
-    // A hot standby refuses every query in a serializable transaction, as those of the session may be by default. Servers before
-    // version 14 do not tell that they are one.
-    bool IsOnStandby() const { return GetParameterStatus("in_hot_standby") == "on"; }
     // The session's text encoding follows the server's client_encoding by itself.
     const Encoding& TextEncoding() const { return net_.Parameters.TextEncoding(); }
     std::string Decode(std::string_view text) const { return net_.Parameters.Decode(text); }
@@ -70,15 +66,8 @@ public:
     bool IsRedshift = false;      // such a server knows no Close messages
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
-    std::uint64_t CountTransactions() const { return transactions_; }  // that have ended; most of them had one statement
-
-    // Behind a pooler, where each transaction may run in another session of the server; else nullptr.
-    LentSession* GetLent() const { return lent_.get(); }
-    // For what cannot run in a transaction, such as VACUUM or a procedure with a COMMIT: there it gets its search path in one of
-    // its own in front, for the session. Behind it the path is set back. All that travels together, and a pooler gives the
-    // session to nobody else before it has answered everything that it was asked.
-    bool RunsAlone = false;
-    std::int64_t Server = 0;  // a number for the one that has answered last, where that may be another one
+    // That have ended, and parts that were undone: the server holds their locks no more. Most transactions have one statement.
+    std::uint64_t CountTransactions() const { return transactions_; }
 
     // How often this session has changed the meaning of texts: by something created or dropped, by a search path or another
     // setting, or by undoing that.
@@ -140,7 +129,6 @@ protected:
     void DeliverNotices();
     void ReadSentCloses();
 
-    std::shared_ptr<LentSession> lent_;
     const void* user_ = nullptr;  // who reads answers now
 
 private:

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "pg/protocol/ErrorResponse.h"
-#include "pg/protocol/LentSession.h"
 #include "runtime/TimeLimit.h"
 
 namespace {
@@ -130,7 +129,7 @@ void PgRequest::ClosePortal(std::string_view name) {
     if (isInTransaction_ && !protocol_.IsRedshift) AddNamed(Kind::ClosePortal, 'C', 'P', name);
 }
 
-void PgRequest::Begin(std::string_view sql) {
+void PgRequest::Prelude(std::string_view sql) {
     isInTransaction_ = true;
     taker_ = nullptr;
     Parse("", sql);
@@ -140,32 +139,9 @@ void PgRequest::Begin(std::string_view sql) {
     taker_ = &handler_;
 }
 
-void PgRequest::Prelude(std::string_view sql) {
-    AddQuestion();
-    Begin(sql);
-}
-
-// Behind a pooler, in front of the first statement of a transaction.
-void PgRequest::AddQuestion() {
-    auto* lent = protocol_.GetLent();
-    if (!lent || !taker_ || taker_ == lent || hasQuestion_) return;
-    const auto question = lent->GetQuestion(NeedsServer);
-    if (question.empty()) return;
-    hasQuestion_ = true;
-    auto* taker = taker_;
-    if (protocol_.RunsAlone) Begin("BEGIN");
-    taker_ = lent;
-    Parse("", question);
-    Bind();
-    Execute("");
-    if (protocol_.RunsAlone) Prelude("COMMIT");
-    taker_ = taker;
-}
-
 void PgRequest::Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
     while (!parameterTypes.empty() && parameterTypes.back() == 0)
         parameterTypes = parameterTypes.first(parameterTypes.size() - 1);
-    AddQuestion();
     Add(Kind::Parse, 'P', [&] {
         auto& out = net_.Out();
         net_.WriteString(statement);
@@ -250,8 +226,6 @@ void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
 
 void PgRequest::AddText(Kind what, std::string_view sql) {
     Sync();
-    std::string withPath;
-    if (auto* lent = protocol_.GetLent()) sql = withPath = lent->AddSearchPath(sql);
     Add(what, 'Q', [&] { net_.WriteString(sql); });
     messages_.push_back({Kind::End, taker_});
 }
@@ -276,16 +250,8 @@ void PgRequest::CallFunction(std::uint32_t function, std::span<const FunctionArg
 
 void PgRequest::Sync() {
     if (!IsOpen()) return;
-    const auto end = [this] {
-        if (std::exchange(hasPortal_, false)) ClosePortal("");
-        Add(Kind::End, 'S', [] {});
-    };
-    if (protocol_.RunsAlone && hasQuestion_) {
-        Prelude("RESET search_path");
-        end();
-        Prelude("RESET search_path");  // when the statement fails, the first one does not run
-    }
-    end();
+    if (std::exchange(hasPortal_, false)) ClosePortal("");
+    Add(Kind::End, 'S', [] {});
 }
 
 // Sending
@@ -545,21 +511,18 @@ void PgRequest::ReadComplete(WireReader body) {
     Expect(IsRunning());
     auto tag = ParseCommandTag(body.ReadCString());
     const auto [what, taker] = Awaited();
-    if (IsText(what) && protocol_.GetLent() && protocol_.GetLent()->IsOwnCommand(tag)) return CommandAnswered();
     // The rest of a portal, which an earlier request has described.
     hasFields_ |= what == Kind::Execute && taker == &handler_ && bound_ == 0;
-    const bool isOurs = taker && taker == protocol_.GetLent();
     const bool hasFields = !taker || (taker == &handler_ && std::exchange(hasFields_, false));  // a Prelude makes no tables
     // CREATE TABLE AS says SELECT, too.
     if (!hasFields && tag.CommandName == "SELECT") tag.CommandName = "CREATE";
-    if (!isOurs) protocol_.CommandDone(tag, KeepsMeaning);
+    protocol_.CommandDone(tag, KeepsMeaning);
     Tell([&](auto& handler) { handler.OnComplete(tag); });
     CommandAnswered();
 }
 
 void PgRequest::ReadError(const ServerMessage& message) {
     auto error = ReadErrorResponse(message, protocol_.TextEncoding());
-    if (IsText(Awaited().What) && protocol_.GetLent()) error.Position = protocol_.GetLent()->FindPosition(error.Position);
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
     Fail(error);
     if (error.IsFatal()) protocol_.Break();

@@ -116,7 +116,6 @@ public:
     // transaction. Close the statement afterwards, which goes along with the next request (CloseStatementLater). A
     // server of protocol 2.0 sees the values only when the statement runs.
     void Prelude(std::string_view sql);
-    void Begin(std::string_view sql);  // the same for a BEGIN, in front of everything else
 
     // The server infers the types that are 0 or missing.
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
@@ -136,7 +135,6 @@ public:
         BeginBind(portal, statement, {}, 0);
         EndBind();
     }
-    bool NeedsServer = true;    // the numbers of its types may belong to one
     bool KeepsMeaning = false;  // of all texts, also when it has a SET, ROLLBACK or DISCARD
     void DescribePortal(std::string_view portal);
     // A portal is closed in the same request, so that a transaction which waits for its program keeps no snapshot, pages and
@@ -197,7 +195,6 @@ private:
     template <class Write> void Add(Kind what, char code, Write&& write);
     void AddNamed(Kind what, char code, char type, std::string_view name);
     void ClosePortal(std::string_view name);
-    void AddQuestion();
     void AddText(Kind what, std::string_view sql);
     // Messages wait for a Sync.
     bool IsOpen() const { return !messages_.empty() && messages_.back().What != Kind::End; }
@@ -245,7 +242,6 @@ private:
     Progress progress_ = Progress::None;
     std::exception_ptr failure_;  // the first one; nobody hears anything afterwards
     bool hasFields_ = false;      // the command that is answered now
-    bool hasQuestion_ = false;    // of a LentSession
     bool isInTransaction_ = false;
     bool hasPortal_ = false;  // the unnamed one
     std::size_t bound_ = 0;

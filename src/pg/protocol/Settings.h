@@ -39,6 +39,17 @@ struct PgSettings : ConnectionSettings {
     // A server for WireCompatibleMode speaks 3.0 only.
     bool SpeaksProtocol20() const { return ProtocolVersion == TProtocolVersion::pv20 && !TypeOptions.WireCompatibleMode; }
 
+    // Whether Schema stands in the startup message. The server returns to it whenever the session is reset, and a pooler that
+    // does not keep it for each client refuses the login.
+    bool TellsSchemaAtLogin() const;
+
     // The way to the server, with whatever depends on several settings worked out.
     TransportOptions GetTransport() const;
 };
+
+std::string WriteSearchPath(std::string_view schemas);  // as SQL has it
+
+inline constexpr const char* SchemaIsNotKept =
+    "A pooler does not keep Schema for each client. Name the schemas in the statements, or set the search path of the user on "
+    "the "
+    "server";

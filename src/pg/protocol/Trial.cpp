@@ -26,32 +26,22 @@ bool TryAsking(ProtocolState& protocol, std::string_view question, ResultHandler
 }
 
 bool TryRunning(ProtocolState& protocol, std::string_view statement, ResultHandler& handler) {
-    constexpr std::string_view notSupported = "0A000";
     const char status = protocol.TransactionStatus();
-    const bool isInside = status == 'T';
-    for (const bool isRetry : {false, true}) {
-        // On a standby, for which the usual level may be too high.
-        const bool namesLevel = !isInside && (isRetry || protocol.IsOnStandby());
-        const auto begin = isInside ? BeginTrial : namesLevel ? "BEGIN ISOLATION LEVEL READ COMMITTED" : std::string_view();
-        const auto end = isInside ? EndTrial : namesLevel ? "COMMIT" : std::string_view();
-        try {
-            PgRequest request(protocol, handler);
-            if (!begin.empty()) request.Prelude(begin);
-            request.Parse("", statement);
-            request.Bind();
-            if (protocol.TakesOnlyTexts) request.DescribePortal("");  // such a server knows the columns only when it runs
-            request.Execute("");
-            if (!end.empty()) request.Prelude(end);
-            request.Run();
-            if (isRetry) protocol.SetParameterStatus("in_hot_standby", "on");
-            return true;
-        } catch (const EPgError& error) {
-            if (error.IsFatal() || error.ErrorCode == "57014") throw;          // the program's own cancel or time limit
-            if (!UndoAttempt(protocol, status, true) && status != 'E') throw;  // it has cost the transaction
-            if (isInside || namesLevel || error.ErrorCode != notSupported) return false;
-        }
+    try {
+        PgRequest request(protocol, handler);
+        if (status == 'T') request.Prelude(BeginTrial);
+        request.Parse("", statement);
+        request.Bind();
+        if (protocol.TakesOnlyTexts) request.DescribePortal("");  // such a server knows the columns only when it runs
+        request.Execute("");
+        if (status == 'T') request.Prelude(EndTrial);
+        request.Run();
+        return true;
+    } catch (const EPgError& error) {
+        if (error.IsFatal() || error.ErrorCode == "57014") throw;          // the program's own cancel or time limit
+        if (!UndoAttempt(protocol, status, true) && status != 'E') throw;  // it has cost the transaction
+        return false;
     }
-    return false;
 }
 
 WireReader ReadSingleValue(RowBatch& rows) {

@@ -91,7 +91,7 @@ public:
     // The open session. Raises "Operation is not allowed when the connection is closed".
     TPgSQLProtocol& GetProtocol();
     std::shared_ptr<PgSession> GetSession() const { return session_; }  // for whoever may outlive the connection's use of it
-    TPgSQLTypes& GetTypes() { return known_->GetTypes(session_->Protocol.Server); }
+    TPgSQLTypes& GetTypes() { return known_->Types; }
     // Whether in plain 'texts' a backslash protects the quote behind it, as the server reports. Any thread may ask.
     bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }
     // Of a pooler, which takes nothing but plain texts.
@@ -138,7 +138,7 @@ private:
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
 
     // SessionSetup.cpp
-    void SetUpSession(bool isNew = true);
+    void SetUpSession();
     void AskForSettings();
     void FinishReset();
     std::string_view GetWantedEncoding() const { return session_->Protocol.IsRedshift ? "UTF8" : Settings.GetClientEncoding(); }
@@ -155,7 +155,6 @@ private:
     std::unique_ptr<PgRequest> reset_;                       // its answer has not been awaited yet
     bool hadEscapes_ = false;                                // in plain 'texts', when the session was new
     std::uint64_t changesWhenNew_ = 0;                       // of what texts mean
-    bool takesEncoding_ = false;                             // the server, or a pooler that keeps that of each client
     bool connected_ = false;
     int login_ = 0;  // that of the session when this connection got it
     bool tellsErrors_ = false;

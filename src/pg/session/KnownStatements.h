@@ -24,7 +24,6 @@ struct KnownStatement {
 
     TPgSQLItemDescs Columns;                  // as they came
     std::vector<std::int16_t> ResultFormats;  // the best for each column, or for all: 0 text, 1 binary; empty without columns
-    bool NeedsServer = true;                  // the numbers of its types may belong to one
     bool HasStyles = false;                   // what the texts of some columns mean depends on settings of the session
     bool CanHavePlan = false;                 // its values and constants keep their meaning there
 

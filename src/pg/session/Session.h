@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <optional>
 
@@ -36,22 +35,16 @@ struct PgSession {
 struct PgKnowledge {
     PgKnowledge(TPgSQLProtocol& protocol, const PgTypeOptions& options)
         : LargeObjects(protocol),
+          Types(options),
           Statements(ServerPlans([&] { return protocol.KeepsPlans() ? "PRSTMT" + protocol.NewName() : std::string(); },
-                                 [&](auto& name) { protocol.CloseStatementLater(name); })),
-          options_(options) {}
-
-    // Numbers of types of the user's own stand for other types on another server.
-    TPgSQLTypes& GetTypes(std::int64_t server) const { return types_.try_emplace(server, options_).first->second; }
+                                 [&](auto& name) { protocol.CloseStatementLater(name); })) {}
 
     TPgSQLLargeObjectsAPI LargeObjects;
+    TPgSQLTypes Types;
     KnownStatements Statements;
     KnownRoutines Routines;
     MoneyForm Money;
     std::optional<std::uint64_t> MoneyChanges;  // of the session, when the server was asked for that form; a SET may change it
     std::shared_ptr<const ZoneAbbreviations> Abbreviations;
     std::optional<std::uint64_t> AbbreviationChanges;  // the same for these
-
-private:
-    const PgTypeOptions& options_;
-    mutable std::map<std::int64_t, TPgSQLTypes> types_;
 };

@@ -1,9 +1,6 @@
-#include <fmt/format.h>
-
 #include <limits>
 #include <tuple>
 
-#include "pg/protocol/LentSession.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
@@ -66,16 +63,16 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
 }
 
 // Most servers need not be told anything.
-void TPgSQLConnection::SetUpSession(bool isNew) {
+void TPgSQLConnection::SetUpSession() {
     if (IsConsole()) return;
     if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
     session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
     AskForSettings();
     const auto encoding = GetWantedEncoding();
     const bool hasEncoding = EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"));
-    if (isNew) takesEncoding_ = hasEncoding;
     if (!hasEncoding) SetEncoding(encoding);
-    if (!Settings.Schema.empty() && !Settings.TypeOptions.WireCompatibleMode) SetSearchPath(Settings.Schema);
+    const bool knowsSchema = Settings.TellsSchemaAtLogin() || Settings.TypeOptions.WireCompatibleMode;
+    if (!Settings.Schema.empty() && !knowsSchema) SetSearchPath(Settings.Schema);
     hadEscapes_ = session_->HasEscapesInTexts;
     changesWhenNew_ = session_->Protocol.CountChanges();
 }
@@ -106,7 +103,6 @@ void TPgSQLConnection::ResetSession() {
     protocol.CheckUsable();  // whoever has the session must be able to give it back
     known_->Statements.Plans.End();
     protocol.StartAnew();
-    if (auto* lent = protocol.GetLent()) lent->SetSearchPath({});
     reset_ = std::make_unique<PgRequest>(protocol);
     reset_->KeepsMeaning = protocol.CountChanges() == changesWhenNew_;  // then the next user's texts mean what they did
     reset_->Query("DISCARD ALL");
@@ -128,7 +124,7 @@ void TPgSQLConnection::FinishReset() {
     const TimeLimit limit(GetPatience());
     try {
         reset->Run();
-        SetUpSession(false);
+        SetUpSession();
     } catch (...) {
         session_->Protocol.Break();
         throw;
@@ -149,8 +145,7 @@ bool TPgSQLConnection::LooksOpen() noexcept {
 
 // The protocol follows by itself, also when a statement changes the encoding.
 void TPgSQLConnection::SetEncoding(std::string_view name) {
-    auto& protocol = GetProtocol();
-    takesEncoding_ ? protocol.KeepConfig("client_encoding", name) : void(protocol.SetConfig("client_encoding", name));
+    QueryText(GetProtocol(), "SET client_encoding TO " + PgSQLInfo.QuoteStr(name));
 }
 
 bool TPgSQLConnection::IsMoneyFormKnown() const { return known_->MoneyChanges == session_->Protocol.CountChanges(); }
@@ -199,9 +194,10 @@ void TPgSQLConnection::SetSchema(std::string_view names) {
 }
 
 void TPgSQLConnection::SetSearchPath(std::string_view names) {
-    std::string list;
-    for (const auto& name : PgSQLInfo.SplitNameList(names)) AddToList(list, PgSQLInfo.QuoteIfNeeded(name), ",");
-    GetProtocol().SetSearchPath(list);
+    auto& protocol = GetProtocol();
+    // Others would find it in their sessions. Redshift names its processes in its own way.
+    if (!protocol.IsRedshift && !protocol.HasOwnSession()) throw EPgError(TPgSeverity::sError, SchemaIsNotKept);
+    QueryText(protocol, "SET search_path TO " + WriteSearchPath(names));
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
@@ -210,12 +206,7 @@ std::string TPgSQLConnection::GetCurrentSchema() {
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
     return [&connection](const std::string& sql, int columns) {
-        auto& protocol = connection.GetProtocol();
-        const auto origin = connection.Settings.TypeOptions.WireCompatibleMode ? "" : protocol.GetOriginColumn();
-        const auto result = origin.empty()
-                                ? AskForRows(protocol, sql, columns)
-                                : AskForRows(protocol, fmt::format("SELECT *, {} FROM ({}) AS answer", origin, sql), columns + 1);
-        if (!origin.empty() && result.RowCount() > 0) protocol.SawOrigin(result.GetValue(columns, 0));
+        const auto result = AskForRows(connection.GetProtocol(), sql, columns);
         std::vector<std::vector<std::string>> rows(result.RowCount());
         for (int row = 0; row < result.RowCount(); ++row) {
             for (int column = 0; column < columns; ++column) rows[row].push_back(result.GetValue(column, row));
@@ -225,10 +216,7 @@ TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
 }
 
 void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids) {
-    const TPgSQLTypes* asked = nullptr;
-    while (asked != &connection.GetTypes()) {  // another server may have answered
-        asked = &connection.GetTypes();
-        connection.GetTypes().LookUp(oids, CatalogQueryOf(connection));
-    }
-    if (std::ranges::any_of(oids, [&](auto type) { return asked->HasMoney(type); })) connection.ReadMoneyForm();
+    auto& types = connection.GetTypes();
+    types.LookUp(oids, CatalogQueryOf(connection));
+    if (std::ranges::any_of(oids, [&](auto type) { return types.HasMoney(type); })) connection.ReadMoneyForm();
 }

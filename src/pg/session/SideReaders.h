@@ -3,10 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
-#include <string>
-#include <utility>
 #include <vector>
 
 #include "runtime/TimeLimit.h"
@@ -28,12 +25,6 @@ public:
     // To be called before a statement that may want a table for itself.
     void LeaveTables();
     bool Any() const { return !readers_.empty(); }
-
-    // What the session has told about itself, and at which login.
-    struct {
-        int AskedAt = 0;
-        std::map<std::string, std::string> Facts;
-    } Known;
 
     // Lives while a statement runs on the session. What a trigger does is not seen in a text, so when the statement waits for a
     // lock, the readers leave their tables.

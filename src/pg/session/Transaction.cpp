@@ -87,7 +87,7 @@ void TPgSQLTransaction::StatementFailed(bool hasBegun) noexcept {
 
 void TPgSQLTransaction::AddBegin(PgRequest& request) {
     if (ServerStatus() != 'I') waitingBegin_.clear();
-    if (!waitingBegin_.empty()) request.Begin(waitingBegin_);
+    if (!waitingBegin_.empty()) request.Prelude(waitingBegin_);
 }
 
 void TPgSQLTransaction::SendBegin() {

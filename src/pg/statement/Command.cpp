@@ -5,7 +5,6 @@
 
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
-#include "pg/protocol/LentSession.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/InsertList.h"
 #include "pg/statement/LargeObject.h"
@@ -200,18 +199,7 @@ void TPgSQLCommand::RunItems(RowReader& reader, const RunOptions& options) {
 }
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
-    connection_.TellErrors([&] {
-        try {
-            RunInTransaction(result, options);
-        } catch (const EPgError& error) {
-            const auto session = connection_.GetSession();
-            auto* lent = session->Protocol.GetLent();
-            // Without autocommit it belongs to a transaction of the program, even when that has been undone by now.
-            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error) || parsed_->HasSeveralStatements) throw;
-            const FlagWhile alone(session->Protocol.RunsAlone);
-            RunInTransaction(result, options);
-        }
-    });
+    connection_.TellErrors([&] { RunInTransaction(result, options); });
 }
 
 namespace {
@@ -222,14 +210,6 @@ std::optional<PgSideReaders::Watch> KeepTablesFree(TPgSQLConnection& connection,
     if (!readers.Any()) return std::nullopt;
     if (!sql.KeepsMeanings()) readers.LeaveTables();
     return std::make_optional<PgSideReaders::Watch>(readers, connection.GetProtocol().GetProcessID());
-}
-
-// The server does not report what such a statement has set.
-void NoteSettings(TPgSQLConnection& connection, const ParsedSql& sql) {
-    const auto session = connection.GetSession();  // a handler may have closed it
-    auto& protocol = session->Protocol;
-    if (sql.MaySetConfig) protocol.MeaningChanged();
-    if (auto* lent = protocol.GetLent(); lent && lent->HasSearchPath() && sql.SetsSearchPath) lent->LeaveSearchPath();
 }
 
 }  // namespace
@@ -243,17 +223,13 @@ void TPgSQLCommand::RunInTransaction(CommandResult& result, const RunOptions& op
     auto& transaction = connection_.GetInternalTransaction();
     const auto lock = protocol.Lock();
     protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
-    // A COMMIT inside of a procedure would leave the search path of a lent session behind.
-    const bool isWork =
-        parsed_->Type == qtCallProc && !protocol.RunsAlone && protocol.GetLent() && protocol.GetLent()->HasSearchPath();
-    const TPgSQLTransaction::Statement statement(transaction, isWork);
+    const TPgSQLTransaction::Statement statement(transaction);
     const bool hasFailed = protocol.TransactionStatus() == 'E';
     const TimedRun running(*this);  // what undoes the statement has time of its own
     const auto readers = KeepTablesFree(connection_, *parsed_);
     result.Begin(*parsed_);
     Send(result, options);
-    NoteSettings(connection_, *parsed_);
-    if (isWork && statement.HasBegun() && connection_.AutoCommit) transaction.Commit();
+    if (parsed_->MaySetConfig) connection_.GetSession()->Protocol.MeaningChanged();  // the server does not report it
     if (hasFailed && protocol.TransactionStatus() != 'E' && !parsed_->RollsBack) transaction.RaiseRolledBack();
     if (parsed_->Type != qtCopyOut) rowsAffected_ = result.RowsAffected;
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
@@ -286,7 +262,7 @@ void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
     if (parsed_->HasDollarMarkers || !options.Cursor.empty()) other = WriteValuesIntoSQL(params, options.Item);
     if (!options.Cursor.empty()) other.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
     const auto& text = other.empty() ? parsed_->Text : other;
-    if (options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone) {
+    if (options.Items == 1 && UsesSimpleProtocol()) {
         PgRequest request(protocol, result);
         transaction.AddBegin(request);
         request.Query(text);

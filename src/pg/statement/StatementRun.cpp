@@ -139,14 +139,13 @@ void StatementRun::Learn(const StatementDescription& description, KnownStatement
     }
     auto& formats = known.ResultFormats;
     formats.clear();
-    known.NeedsServer = known.HasStyles = false;
+    known.HasStyles = false;
     known.Columns = description.Columns;
     connection_.GetKnownStatements().CountColumns(known.Columns.size());
     const bool isWide = known.Columns.size() > MaxBinaryColumns;
     for (const auto& column : known.Columns) {
         const bool isBinary = types.GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
         known.HasStyles |= isBinary && HasStyle(column.TypeOID);
-        known.NeedsServer |= !FindBuiltInType(column.TypeOID);
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
     const bool areSame = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
@@ -211,7 +210,6 @@ bool StatementRun::TryToRun() {
             "or run them one by one");
     auto& known = GetFirst();
     request_.emplace(protocol_, result_);
-    request_->NeedsServer = options_.Items > 1 || known.NeedsServer;
     connection_.GetInternalTransaction().AddBegin(*request_);
     // What the run has brought serves the next one, whatever becomes of its rows.
     const auto learn = [&] {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 
-#include "pg/protocol/LentSession.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/statement/Command.h"
 #include "pg/statement/LargeObject.h"
@@ -14,35 +13,28 @@ namespace {
 // The settings that a session has made or got at its login, when those of the user and the database may have been others. And
 // under no name where it is, and who: empty when it has something that cannot be had twice, or when the server ends transactions
 // that wait for their program.
-std::string GetSessionQuestion() {
-    constexpr const char* question =
-        "SELECT name, setting FROM pg_catalog.pg_settings"
-        " WHERE source = ANY ('{session,user,database,\"database user\",global}') UNION ALL SELECT '', CASE WHEN"
-        " pg_catalog.pg_my_temp_schema() = 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_prepared_statements WHERE from_sql)"
-        " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_cursors WHERE is_holdable)"
-        " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_settings"
-        " WHERE name = ANY ('{idle_in_transaction_session_timeout,transaction_timeout}') AND setting <> '0')"
-        " THEN pg_catalog.concat(current_user, ' ', session_user, ' ', ";
-    return question + std::string(LentSession::ServerNumber) + ") END";
-}
+constexpr std::string_view SessionQuestion =
+    "SELECT name, setting FROM pg_catalog.pg_settings"
+    " WHERE source = ANY ('{session,user,database,\"database user\",global}') UNION ALL SELECT '', CASE WHEN"
+    " pg_catalog.pg_my_temp_schema() = 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_prepared_statements WHERE from_sql)"
+    " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_cursors WHERE is_holdable)"
+    " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_settings"
+    " WHERE name = ANY ('{idle_in_transaction_session_timeout,transaction_timeout}') AND setting <> '0')"
+    " THEN pg_catalog.concat(current_user, ' ', session_user, ' ',"
+    " pg_catalog.date_part('epoch', pg_catalog.pg_postmaster_start_time())) END";
 
 using SessionFacts = std::map<std::string, std::string>;
 
-// A session that only reads for others stays as its login has made it.
-const SessionFacts& AskForFacts(TPgSQLConnection& connection, bool isOther) {
-    const auto session = connection.GetSession();
-    auto& [askedAt, facts] = session->SideReaders.Known;
-    if (isOther && !facts.empty() && askedAt == session->Logins) return facts;
-    const auto rows = AskForRows(connection.GetProtocol(), GetSessionQuestion(), 2);
-    facts.clear();
+SessionFacts AskForFacts(TPgSQLConnection& connection) {
+    const auto rows = AskForRows(connection.GetProtocol(), SessionQuestion, 2);
+    SessionFacts facts;
     for (int row = 0; row < rows.RowCount(); ++row) facts[rows.GetValue(0, row)] = rows.GetValue(1, row);
-    askedAt = session->Logins;
     return facts;
 }
 
 // Gives the other session the settings of the first one, for its transaction. False when the two differ in more than that.
 bool MakeAlike(const SessionFacts& first, TPgSQLConnection& other) {
-    const auto& facts = AskForFacts(other, true);
+    const auto facts = AskForFacts(other);
     if (first.at("").empty() || facts.at("") != first.at("")) return false;
     if (!std::ranges::all_of(facts, [&](const auto& fact) { return first.contains(fact.first); })) return false;
     std::string calls;
@@ -73,7 +65,7 @@ std::shared_ptr<TPgSideReading> TPgSideReading::Begin(TPgSQLCommand& command) {
     if (!canHaveOne || std::ranges::any_of(command.Params, hasBlob)) return nullptr;
     if (!sql.CallsOnlyKnownFunctions || sql.DependsOnSession) return nullptr;
     try {
-        const auto& facts = AskForFacts(first, false);
+        const auto facts = AskForFacts(first);
         if (facts.at("").empty()) return nullptr;
         std::shared_ptr<TPgSideReading> reading(new TPgSideReading(first.GetSecond(), protocol.GetUse()));
         reading->session_->Connect();

@@ -169,7 +169,7 @@ TEST_F(HostileServerTest, AnswersSomethingElse) {
                       return connection.Settings.TypeOptions.DomainTypes = true, Run("CREATE TYPE pg_temp.mood AS ENUM ('sad')"),
                              Failure("SELECT 'sad'::pg_temp.mood");
                   },
-                  Replace('T', "SELECT *, pg_catalog.pg_backend_pid() FROM (WITH RECURSIVE",
+                  Replace('T', "WITH RECURSIVE",
                           std::string("\0\1c\0", 4) + std::string(18, '\0'))},
          }) {
         SCOPED_TRACE(what);
@@ -208,7 +208,6 @@ TEST_F(HostileServerTest, KeepsItsSettingsToItself) {
 
 // A pooler gives its clients process numbers of its own. Then nothing may be left in the session, which is somebody else's next.
 TEST_F(HostileServerTest, LendsItsSession) {
-    Run("CREATE SCHEMA IF NOT EXISTS north; CREATE SCHEMA IF NOT EXISTS south");
     for (const bool isLent : {false, true}) {
         SCOPED_TRACE(isLent);
         change = isLent ? Replace('K', "", "12345678") : nullptr;
@@ -226,25 +225,6 @@ TEST_F(HostileServerTest, LendsItsSession) {
         while (rows.GetNextRecord()) ++count;
         EXPECT_EQ(count, 500);
         rows.Close();
-
-        auto& transaction = connection.GetInternalTransaction();
-        connection.SetSchema("north");
-        EXPECT_EQ(connection.GetCurrentSchema(), "north");
-        transaction.StartTransaction();
-        connection.SetSchema("south");
-        EXPECT_EQ(connection.GetCurrentSchema(), "south");
-        transaction.Rollback();
-        EXPECT_EQ(connection.GetCurrentSchema(), "south") << "after a rollback";
-        transaction.StartTransaction();
-        transaction.Savepoint("here");
-        connection.SetSchema("north");
-        transaction.RollbackToSavepoint("here");
-        EXPECT_EQ(connection.GetCurrentSchema(), "north") << "after a part was undone";
-        transaction.Commit();
-        EXPECT_EQ(connection.GetCurrentSchema(), "north");
-        connection.SetSchema("south");
-        EXPECT_NO_THROW(Run("VACUUM pg_am"));
-        EXPECT_EQ(connection.GetCurrentSchema(), "south");
     }
 }
 

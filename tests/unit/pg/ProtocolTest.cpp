@@ -285,17 +285,14 @@ TEST_F(ProtocolTest, ReadyAgainAfterEveryFailure) {
 TEST_F(ProtocolTest, RefusedQuestionsLeaveTheTransactionAsItWas) {
     struct final : ResultHandler {
     } nobody;
-    for (const char* standby : {"off", "on"}) {
-        protocol_->SetParameterStatus("in_hot_standby", standby);
-        for (const char status : {'I', 'T', 'E'}) {
-            if (status != 'I') QueryText(*protocol_, "BEGIN");
-            if (status == 'E') {
-                EXPECT_THROW(QueryText(*protocol_, "SELECT 1 / 0"), EPgError);
-            }
-            EXPECT_FALSE(TryRunning(*protocol_, "SELECT 1 / 0", nobody));
-            EXPECT_EQ(protocol_->TransactionStatus(), status) << standby;
-            if (status != 'I') QueryText(*protocol_, "ROLLBACK");
+    for (const char status : {'I', 'T', 'E'}) {
+        if (status != 'I') QueryText(*protocol_, "BEGIN");
+        if (status == 'E') {
+            EXPECT_THROW(QueryText(*protocol_, "SELECT 1 / 0"), EPgError);
         }
+        EXPECT_FALSE(TryRunning(*protocol_, "SELECT 1 / 0", nobody));
+        EXPECT_EQ(protocol_->TransactionStatus(), status);
+        if (status != 'I') QueryText(*protocol_, "ROLLBACK");
     }
 }
 

@@ -61,17 +61,6 @@ TEST(TextFactsTest, OtherStylesForAPart) {
     }
 }
 
-TEST(TextFactsTest, SearchPathsOfTheSession) {
-    Expect(&TextFacts::SetsSearchPath,
-           {"set Search_Path to a, b", "SET SESSION SCHEMA 'a'", "/* x */ RESET ALL", "SELECT 1; RESET search_path",
-            "SELECT 1;; RESET search_path", "SELECT pg_catalog.set_config('search_path', $1, false)",
-            "DO $$ BEGIN PERFORM set_config('search_path', 'a', false); END $$"},
-           {"SET LOCAL search_path = a", "SHOW search_path", "SELECT 'SET search_path = a'", "SET my.path = 'search_path'",
-            "CREATE FUNCTION f() RETURNS int LANGUAGE sql SET search_path = a AS 'SELECT 1'", "ALTER ROLE a SET search_path = a",
-            "SELECT set_config('search_path', 'a', true)", "SELECT set_config('search_path', 'a', $1)",
-            "CREATE FUNCTION f() RETURNS text LANGUAGE sql AS $$ SELECT set_config('search_path', 'a', false) $$"});
-}
-
 TEST(TextFactsTest, FunctionsThatEveryoneKnows) {
     Expect(&TextFacts::CallsOnlyKnownFunctions,
            {"SELECT count(*) FILTER (WHERE a IN (1, 2)), Now ( ), 'f(1)' FROM t AS x WHERE (a) = ANY ($1)",
