@@ -10,7 +10,7 @@ bool CanBeginBehind(const SqlLexem& lexem) {
     return isKeyword || lexem.Is(lkEnd, sySemicolon, syComma, syOpen, syOpenSquare);
 }
 bool CanEndBefore(const SqlLexem& lexem) {
-    return !lexem.Is(lkSymbol, syColon, syOpen, syOpenSquare, lkString, "AT", "IN", kwBetween, kwLike, kwILike, kwIs);
+    return !lexem.Is(lkSymbol, syColon, syOpen, syOpenSquare, lkString, "AT", "IN", kwBetween, kwLike, kwILike);
 }
 
 bool IsName(const SqlLexem& lexem) { return lexem.Code == lkIdent || lexem.Code >= kwFirstType; }
@@ -57,9 +57,9 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
     }
     const bool hasSchema = before.Code == syClose && before.Bracket->Before->Is("OPERATOR");  // OPERATOR(pg_catalog.=)
     const auto &operation = hasSchema ? *before.Before : before, &start = hasSchema ? *before.Bracket->Before : before;
-    if (Compares(operation) && EndsColumn(start.Before) && endsThere) {
-        return first.Clause->Code == kwSet && operation.Is("=") ? Stored : Compared;
-    }
+    const bool isAssigned = first.Clause->Code == kwSet && operation.Is("=");
+    if (Compares(operation) && EndsColumn(start.Before) && endsThere && !(isAssigned && behind.Code == kwIs))
+        return isAssigned ? Stored : Compared;
     if (!beginsThere || !Compares(behind)) return Elsewhere;
     return behind.Behind->Is("NULL") ? Untyped : BeginsColumn(behind.Behind) ? Compared : Elsewhere;
 }
