@@ -167,29 +167,29 @@ bool StatementRun::HaveSameColumns() const {
         known_, [&](const auto& known) { return std::ranges::equal(known.second->Columns, columns, {}, typeOf, typeOf); });
 }
 
-// False when the server must describe the text first.
+// False when the server must describe the texts first.
 bool StatementRun::FindWay() {
-    const bool isBatch = options_.Items > 1;
-    const bool isSure = std::ranges::all_of(ranges_, [this](const auto& range) { return IsSure(*range.Known); });
-    way_ = {.IsTrial = status_ == 'T' && !isBatch && !isSure && mayTry_ && !sql_.Bound.empty()};
-    const auto isUnclear = [](const auto& range) { return range.Known->IsNew() && IsOpen(*range.Known); };
-    const bool takesNone = !sql_.Bound.empty() && !sql_.TakesValues();
-    if (!hasAsked_ && (takesNone || (mayTry_ && std::ranges::any_of(ranges_, isUnclear)))) return false;
-    const bool mayAsk = !hasAsked_ || mayTry_;
-    // No savepoint protects a batch, and its texts must return the same columns.
-    if (isBatch && !isSure && mayAsk && (status_ == 'T' || ranges_.size() > 1)) return false;
-    if (result_.WantsTexts) return true;
-    // When the columns have changed, formats that do not fit them are refused, which costs a round trip or an open transaction,
-    // and what has changed data must be readable. Any type has a text, though that of a date or a float depends on settings.
     auto& known = GetFirst();
-    const bool changesData = sql_.ChangesData(), hasOneFormat = known.ResultFormats.size() <= 1;
-    const bool mayBeRefused = hasOneFormat ? changesData && !known.HasStyles : changesData || status_ != 'I';
-    if (!known.IsNew() && (hasAsked_ || !mayBeRefused)) {
+    const bool isBatch = options_.Items > 1, isGivenUp = hasAsked_ && !mayTry_;
+    const bool isSure = std::ranges::all_of(ranges_, [this](const auto& range) { return IsSure(*range.Known); });
+    const auto isOpen = [](const auto& range) { return range.Known->IsNew() && IsOpen(*range.Known); };
+    const bool takesNone = !sql_.Bound.empty() && !sql_.TakesValues();
+    if (!hasAsked_ && (takesNone || (mayTry_ && std::ranges::any_of(ranges_, isOpen)))) return false;
+    // No savepoint protects a batch, and its texts must return the same columns.
+    if (isBatch && !isSure && !isGivenUp && (status_ == 'T' || ranges_.size() > 1)) return false;
+    way_ = {.IsTrial = status_ == 'T' && !isBatch && !isSure && mayTry_ && !sql_.Bound.empty()};
+
+    // Formats that do not fit the columns any more are refused, which costs a round trip or an open transaction, and what has
+    // changed data must be readable. Any type has a text. In most date styles that names a time zone, and does not always tell
+    // the time; and servers before 12 round floats.
+    const bool readsTexts =
+        result_.WantsTexts || !known.HasStyles ||
+        (connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0));
+    const bool mustFit = sql_.ChangesData() || (known.ResultFormats.size() > 1 && status_ != 'I');
+    if (!result_.WantsTexts && !known.IsNew() && (hasAsked_ || !mustFit)) {
         way_.Formats = known.ResultFormats;
-    } else if (known.HasStyles && mayAsk) {
-        // In most date styles a text names its time zone, and does not always tell the time. Servers before 12 round floats.
-        const bool isISO = connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO;
-        if (!isISO || !connection_.VersionIsEqualOrHigher(12, 0)) return false;
+    } else if (!readsTexts && !isGivenUp) {
+        return false;
     }
     // In an open transaction the server would not look for partitions that have come since, and refuse the rows that belong
     // there.
