@@ -151,31 +151,6 @@ void PgRequest::Parse(std::string_view statement, std::string_view sql, std::spa
     });
 }
 
-std::vector<StatementDescription> PgRequest::Describe(std::span<const TypedText> texts) {
-    struct final : ResultHandler {
-        void OnParameters(ParameterTypes types) override { Results.push_back({std::move(types), {}}); }
-        void OnFields(const TPgSQLItemDescs& fields) override { Results.back().Columns = fields; }
-
-        std::vector<StatementDescription> Results;
-    } descriptions;
-    taker_ = &descriptions;
-    for (const auto& [text, types] : texts) {
-        Parse("", text, types);
-        DescribeStatement("");
-        if (net_.Out().Size() >= PartSize) SendPart();
-    }
-    taker_ = &handler_;
-    { auto message = net_.Message('H'); }
-    Send();
-    ReadAnswersWhile([this] { return IsAwaiting() && !failure_; });
-    if (failure_) {
-        GiveUp();
-        Finish();
-    }
-    descriptions.Results.resize(texts.size());  // the session may have been closed meanwhile
-    return std::move(descriptions.Results);
-}
-
 ByteBuffer& PgRequest::BeginBind(std::string_view portal, std::string_view statement,
                                  std::span<const std::int16_t> parameterFormats, std::size_t parameterCount) {
     if (parameterCount > std::numeric_limits<std::uint16_t>::max()) {

@@ -31,13 +31,6 @@ using TPgSQLItemDescs = std::vector<TPgSQLItemDesc>;
 
 using ParameterTypes = std::vector<std::uint32_t>;  // of $1, $2...
 
-struct TypedText {
-    std::string Text;
-    ParameterTypes Types;  // the server infers those that are 0 or missing
-
-    bool operator==(const TypedText&) const = default;
-};
-
 // What the server makes of a text before it runs.
 struct StatementDescription {
     ParameterTypes ParamTypes;
@@ -119,9 +112,6 @@ public:
 
     // The server infers the types that are 0 or missing.
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
-    // Parses one text after the other as the unnamed statement, and waits for the descriptions. What follows runs in the same
-    // transaction, whose locks keep the tables as they are.
-    std::vector<StatementDescription> Describe(std::span<const TypedText> texts);
     // The handler hears of the columns as if they came in these formats, which are those of the Bind behind it.
     void DescribeStatement(std::string_view statement, std::span<const std::int16_t> resultFormats = {});
     // Of a statement that returns the same columns as the last time: the handler hears of them without a description.

@@ -332,9 +332,10 @@ StatementDescription StatementRun::Describe(const ParameterTypes& declaredTypes)
     try {
         request_.emplace(protocol_, result_);
         connection_.GetInternalTransaction().AddBegin(*request_);
-        const TypedText text{sql_.Text, declaredTypes};
-        auto description = request_->Describe({&text, 1}).front();
+        request_->Parse("", sql_.Text, declaredTypes);
+        request_->DescribeStatement("");
         request_->Run();
+        auto description = result_.Descriptions.front();
         if (protocol_.TakesOnlyTexts && sql_.Type == qtSelect) description.Columns = AskForColumns();
         auto oids = description.ParamTypes;
         for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
