@@ -414,9 +414,8 @@ PyMethodDef methods[] = {
      "the names of the markers and no others. PostgreSQL's own operator `?` is written `\\?`. Several\r\n"
      "statements in one text take no values.\r\n"
      "\r\n"
-     "A value means what it would mean if it were written there; what goes into a column becomes\r\n"
-     "what the column takes. The server may miss the type of a text or of `None`: then write it, as\r\n"
-     "in `WHERE :least::int IS NULL OR n >= :least`.\r\n"
+     "Beside a column, compared with it or put into it, a value takes the column's type. Anywhere\r\n"
+     "else it means what it would mean if it were written there.\r\n"
      "\r\n"
      "`Decimal`, `UUID`, `timedelta`, lists, dicts, `bytearray`, and integers of NumPy or beyond 64\r\n"
      "bits are refused: pass their text, such as \"{1,2,3}\" for an array, or `bytes`, `int` and `None`."},
@@ -477,9 +476,9 @@ a `float`, and a `numeric` where a `float` has too few digits, from 70 trillion 
 A `timestamptz` has the offset from UTC that this machine had when the program began, so in
 winter a summer time is shown an hour off, though the instant is right. `astimezone()` gives
 the local time of that date. A `datetime` without a zone counts as this machine's time where it
-is stored in a `timestamptz` or compared with one, and where the same statement adds an interval
-to it; elsewhere it is a `timestamp`. One with a zone keeps its clock time in a column of type
-`timestamp`.
+is stored in a `timestamptz` or compared with one. Where the statement also calculates with one,
+the time zone of the session counts: run `SET TIME ZONE` once when it is another one, or pass
+datetimes with a zone. These keep their clock time in a column of type `timestamp`.
 
 An infinite date, and one that is not within the years 1 to 9999, raises `ValueError` when it
 is fetched. That is no `postgresql.Error`.)";
