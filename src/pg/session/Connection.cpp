@@ -127,7 +127,7 @@ void TPgSQLConnection::Disconnect() {
 TPgSQLProtocol& TPgSQLConnection::GetProtocol() {
     if (!connected_) throw Exception("Operation is not allowed when the connection is closed");
     if (IsInherited()) throw EPgError(TPgSeverity::sFatal, "The connection belongs to the parent process");
-    if (login_ != session_->Logins) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);  // its owner has a new one
+    if (login_ != session_->Logins) throw EPgError(TPgSeverity::sFatal, ConnectionIsLost);  // its owner has a new one
     FinishReset();
     return session_->Protocol;
 }

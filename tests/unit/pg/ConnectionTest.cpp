@@ -576,7 +576,7 @@ TEST_F(ConnectionTest, ConnectionsCanShareASession) {
     connection.Disconnect();
     EXPECT_EQ(ErrorOf([&] { guest.Ping(); }), "The connection is lost");
     connection.Connect();  // to a session of its own
-    EXPECT_EQ(ErrorOf([&] { guest.Ping(); }), "The server forcibly closed the connection");
+    EXPECT_EQ(ErrorOf([&] { guest.Ping(); }), "The connection is lost");
     connection.Disconnect();
     guest.Connect();
     EXPECT_EQ(Ask(guest, "SELECT 42"), "42");

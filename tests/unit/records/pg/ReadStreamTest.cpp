@@ -87,8 +87,7 @@ TEST_F(BlocksTest, EndWithTheirSession) {
         owner.reset();
         connection.Disconnect();
         StatementTest::Open(connection);
-        EXPECT_EQ(ErrorOf([&] { Read(); }),
-                  ahead < 0 ? "The session of these rows is over" : "The connection is lost");
+        EXPECT_EQ(ErrorOf([&] { Read(); }), ahead < 0 ? "The session of these rows is over" : "The connection is lost");
         EXPECT_EQ(calls, 0) << "the present session is well";
         EXPECT_EQ(Run("SELECT 1"), "1;");
     }
