@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
@@ -22,18 +23,45 @@ void ReturnFreedMemory() {
 #endif
 }
 
+// glibc gives the end of the heap back to the system when it is larger than twice the largest mapped block that was ever freed.
+// So each result of some megabytes would pay for its pages again, three times what reading it takes.
+std::size_t PrepareHeap() {
+    constexpr std::size_t size = 16 << 20, page = 4096;
+#ifdef __GLIBC__
+    static std::atomic<bool> isPrepared;
+    if (!isPrepared.exchange(true)) {
+        void* volatile mapped = std::malloc(size);  // volatile: a compiler may leave out a block that nobody uses
+        std::free(mapped);
+    }
+    void* const volatile block = std::malloc(size);  // now at the end of the heap, where it stays when it is free
+    if (!block) return size;
+    const auto start = (reinterpret_cast<std::uintptr_t>(block) + page - 1) / page * page;
+    madvise(reinterpret_cast<void*>(start), size - page, MADV_HUGEPAGE);
+    std::free(block);
+#endif
+    return size / 2;
+}
+
 namespace {
 
 constexpr std::size_t FirstChunkSize = 4096;
-constexpr std::size_t FullChunkSize = 2 << 20;
+constexpr std::size_t FullChunkSize = 2 << 20;  // the size of a huge page, and its alignment
 
-// A large result is written once and read once. To ask for its pages one by one would take longer than both.
+// A large result is written once and read once. The faults of its small pages would take longer than both.
 char* MapChunk() {
-    // Once a block of this size was freed, glibc keeps twice as much of its heap. The texts of the next result need no new pages.
-    ::operator delete(::operator new(31 << 20, std::nothrow));
-    void* memory = mmap(nullptr, FullChunkSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_POPULATE, -1, 0);
-    if (memory == MAP_FAILED) throw std::bad_alloc();
-    return static_cast<char*>(memory);
+    constexpr auto size = FullChunkSize;
+    void* mapped = mmap(nullptr, 2 * size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (mapped == MAP_FAILED) throw std::bad_alloc();
+    auto* start = static_cast<char*>(mapped);
+    const auto before = -reinterpret_cast<std::uintptr_t>(start) % size;
+    if (before != 0) munmap(start, before);
+    munmap(start + before + size, size - before);
+    start += before;
+    madvise(start, size, MADV_HUGEPAGE);
+#ifdef MADV_POPULATE_WRITE
+    madvise(start, size, MADV_POPULATE_WRITE);  // where there are no huge pages, all small ones at once
+#endif
+    return start;
 }
 
 // Full chunks of results that are gone, for the next ones.
