@@ -329,6 +329,21 @@ class PlanTest(DatabaseTest):
                 self.connection.commit()
                 self.assertEqual(psql("SELECT a FROM kept"), "t")
 
+    def test_a_batch_with_several_types_of_values_follows_the_table(self):
+        create_table("noted", "n int, content text")
+        psql("INSERT INTO noted VALUES (1)")
+        update, rows = "UPDATE noted SET content = :content RETURNING *", [("five",), (5,)]
+        for autocommit in True, False:
+            self.connection.autocommit = autocommit
+            self.cursor.executemany(update, rows)
+            self.connection.commit()
+            psql("ALTER TABLE noted ADD more%d int DEFAULT 3" % autocommit)
+            for _ in range(3):
+                self.cursor.executemany(update, rows)
+                more = (3,) * (2 - autocommit)
+                self.assertEqual(self.cursor.fetchall(), [(1, "five", *more), (1, "5", *more)])
+            self.connection.commit()
+
     def test_an_old_type_is_noticed(self):
         """A time that carries its zone is right for all columns but those of texts."""
         create_table("typed", "a timestamp, b int")

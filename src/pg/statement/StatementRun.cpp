@@ -89,13 +89,13 @@ void StatementRun::SplitItems(const ParameterTypes& declaredTypes) {
         int next = declaredTypes.empty() ? item + 1 : end;
         while (next < end && GetKinds(next) == kinds) ++next;
         auto& known = known_[kinds];
-        if (!known) {
+        if (!known)
             known = isRemembered ? connection_.GetKnownStatements().Find(sql_, kinds) : std::make_shared<KnownStatement>();
-            if (!IsSure(*known)) Begin(kinds, *known);  // other tables and settings may have other types
-            if (!declaredTypes.empty()) known->Types = declaredTypes;
-        }
         ranges_.push_back({item, next, known.get()});
     }
+    // Other tables and settings may have other types. What is known for some of the values may be older than a change of a table.
+    if (!IsSure() || !HaveSameColumns()) Forget();
+    if (!declaredTypes.empty()) GetFirst().Types = declaredTypes;
 }
 
 void StatementRun::Begin(const ParameterTypes& kinds, KnownStatement& known) const {
@@ -159,6 +159,10 @@ void StatementRun::Forget() const {
 
 // Running
 
+bool StatementRun::IsSure() const {
+    return std::ranges::all_of(known_, [this](const auto& known) { return known.second->Session == changes_; });
+}
+
 // All rows of a batch are read as the first one.
 bool StatementRun::HaveSameColumns() const {
     constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
@@ -171,13 +175,12 @@ bool StatementRun::HaveSameColumns() const {
 bool StatementRun::FindWay() {
     auto& known = GetFirst();
     const bool isBatch = options_.Items > 1, isGivenUp = hasAsked_ && !mayTry_;
-    const bool isSure = std::ranges::all_of(ranges_, [this](const auto& range) { return IsSure(*range.Known); });
     const auto isOpen = [](const auto& range) { return range.Known->IsNew() && IsOpen(*range.Known); };
     const bool takesNone = !sql_.Bound.empty() && !sql_.TakesValues();
     if (!hasAsked_ && (takesNone || (mayTry_ && std::ranges::any_of(ranges_, isOpen)))) return false;
     // No savepoint protects a batch, and its texts must return the same columns.
-    if (isBatch && !isSure && !isGivenUp && (status_ == 'T' || ranges_.size() > 1)) return false;
-    way_ = {.IsTrial = status_ == 'T' && !isBatch && !isSure && mayTry_ && !sql_.Bound.empty()};
+    if (isBatch && !IsSure() && !isGivenUp && (status_ == 'T' || ranges_.size() > 1)) return false;
+    way_ = {.IsTrial = status_ == 'T' && !isBatch && !IsSure() && mayTry_ && !sql_.Bound.empty()};
 
     // Formats that do not fit the columns any more are refused, which costs a round trip or an open transaction, and what has
     // changed data must be readable. Any type has a text. In most date styles that names a time zone, and does not always tell
@@ -217,8 +220,8 @@ bool StatementRun::TryToRun() {
         if (!HasBound() || result_.Descriptions.empty()) return;
         const auto& answer = result_.Descriptions.front();
         // Another session has altered a column, and the next run asks again.
-        if (!known.IsNew() && IsOpen(known) && answer.ParamTypes != known.ParamTypes) return Forget();
-        if (!IsSure(known) || answer.Columns != known.Columns || answer.ParamTypes != known.ParamTypes) Learn(answer, known);
+        if (!known.IsNew() && answer.ParamTypes != known.ParamTypes) return Forget();
+        if (!IsSure() || answer.Columns != known.Columns) Learn(answer, known);
     };
     const auto start = StatementPlan::Clock::now();
     try {

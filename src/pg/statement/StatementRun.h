@@ -68,7 +68,7 @@ private:
         std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };
     // Not of a new text, nor when its names may mean other tables by now.
-    bool IsSure(const KnownStatement& known) const { return known.Session == changes_; }
+    bool IsSure() const;
     bool HasBound() const { return request_ && request_->Bound() > 0; }  // from then on something may have run
     bool HaveSameColumns() const;
     bool FindWay();
