@@ -104,6 +104,13 @@ class PoolerTest(unittest.TestCase):
         for _ in range(2 * self.SESSIONS):
             self.assertEqual(self.connect().cursor().execute("SELECT current_schema()").fetchone(), ("public",))
 
+    def test_the_pooler_says_why_it_ends_a_session(self):
+        self.connect(Database="pgbouncer").cursor().execute("SET query_wait_timeout = 1")
+        for _ in range(self.SESSIONS):
+            self.connect(Autocommit=False).cursor().execute("SELECT 1")
+        with self.assertRaisesRegex(postgresql.Error, "query_wait_timeout"):
+            self.connect().cursor().execute("SELECT 1")
+
     def test_the_console_of_the_pooler(self):
         """It knows no SQL."""
         for settings in {}, {"Autocommit": False}, {"CharacterSet": "UTF8"}:

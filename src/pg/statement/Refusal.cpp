@@ -29,7 +29,7 @@ std::size_t GetErrorPlace(const ParsedSql& sql, const EPgError& error) {
 std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TParamDescs& params, int item) {
     const std::string_view code = error.ErrorCode;
     std::string message = error.what();
-    if (code == "08P01") return "Invalid parameters specified";
+    if (code == "08P01" && !error.IsFatal()) return "Invalid parameters specified";
     const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
     // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
     if (IsAboutGroups(code) && HaveSameValue(sql, params, item))
