@@ -230,6 +230,28 @@ print(len(os.listdir("/proc/self/task")) > 1)
 signal.pthread_sigmask(signal.SIG_UNBLOCK, {signal.SIGTERM})
 """), "1\n2\nTrue\nthe end\n")
 
+    def test_another_thread_reads_the_clock(self):
+        """The C library has no name for the time zone meanwhile. Log files make all programs do that."""
+        self.assertEqual(run_program("""
+import itertools
+ends = threading.Event()
+
+def read_clock():
+    while not ends.is_set():
+        list(map(time.localtime, range(1000)))
+
+thread = threading.Thread(target=read_clock)
+thread.start()
+cursor = connect().cursor()
+cursor.execute("CREATE TEMP TABLE clocks (a int)")
+rows = list(itertools.product((1, "1"), repeat=10))  # All of other types.
+for number in range(20):
+    cursor.executemany("DELETE FROM clocks WHERE a IN (0%s) -- %d" % (", ?" * 10, number), rows)
+ends.set()
+thread.join()
+print("fine")
+"""), "fine\n")
+
     @unittest.skipIf("LD_PRELOAD" in os.environ, "the sanitizer's own allocator may be locked in a forked child")
     def test_children_read_the_clock(self):
         """They are forked while other threads send dates, write to a log and look for hosts."""

@@ -1,7 +1,5 @@
 #include "pg/statement/StatementRun.h"
 
-#include <time.h>
-
 #include <algorithm>
 #include <functional>
 #include <iterator>
@@ -16,6 +14,7 @@
 #include "pg/statement/Refusal.h"
 #include "pg/statement/StatementTypes.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/DateTime.h"
 #include "runtime/OnFailure.h"
 
 using enum TParsedSQLType;
@@ -100,7 +99,7 @@ void StatementRun::SplitItems(const ParameterTypes& declaredTypes) {
 
 void StatementRun::Begin(const ParameterTypes& kinds, KnownStatement& known) const {
     const auto zone = protocol_.GetParameterStatus("TimeZone");
-    const bool keepsOurTime = (zone == "UTC" || zone == "Etc/UTC") && std::string_view(tzname[0]) == "UTC";
+    const bool keepsOurTime = (zone == "UTC" || zone == "Etc/UTC") && std::string_view(ToLocalTime(0).tm_zone) == "UTC";
     ::Begin(sql_, kinds, keepsOurTime, known);
 }
 
