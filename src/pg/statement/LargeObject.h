@@ -18,7 +18,8 @@ struct TransactionFate;
 // parameter writes the changes, over its own connection and in its own transaction, and stores the OID. When that transaction is
 // undone, the next such statement writes them again, if need be into a new object.
 //
-// With Cached off every operation goes to the server, which keeps the object open until the transaction ends.
+// With Cached off every operation goes to the server, which keeps the object open until the transaction ends. As long as nothing
+// is written there, it is read as it was when it was opened.
 class TPgSQLLargeObject final : public TBlob {
 public:
     // The object belongs to `connection`, and later to that which has written it last. That must outlive this object.

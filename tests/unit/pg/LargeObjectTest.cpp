@@ -444,6 +444,8 @@ TEST_F(StoredObjectTest, CachedUpdatesWaitForTheirStatement) {
     blob->Clear();
     rows.SetBlob(content, record, *blob);
     rows.UpdateRecord(record);
+    record = rows.GetRecord();  // and edited once more
+    rows.UpdateRecord(record);
     EXPECT_TRUE(rows.GetNull(content, *rows.GetCurrentItem()));
     EXPECT_TRUE(rows.GetFieldAsVariant(content, *rows.GetCurrentItem()).IsNull());
     EXPECT_TRUE(rows.GetBlob(content, *rows.GetCurrentItem())->IsNull());
