@@ -22,8 +22,8 @@ std::array<std::byte, 4> ToWire(std::int32_t value) {
 }
 
 // In the order of TPgSQLLargeObjectsAPI::Function.
-constexpr std::string_view FunctionNames[]{"lo_creat", "lo_create", "lo_open",  "lowrite",   "loread",
-                                           "lo_lseek", "lo_tell",   "lo_close", "lo_unlink", "lo_truncate"};
+constexpr std::string_view FunctionNames[]{"lo_creat", "lo_create", "lowrite",  "loread",
+                                           "lo_lseek", "lo_tell",   "lo_close", "lo_truncate"};
 
 // Finds some others, too.
 constexpr std::string_view FunctionsQuery =
@@ -69,10 +69,21 @@ std::int32_t TPgSQLLargeObjectsAPI::Call(Function function, std::initializer_lis
     return CallIntFunction(protocol_, Load(function), arguments);
 }
 
+// By itself the function would fail, and the transaction with it.
+std::int32_t TPgSQLLargeObjectsAPI::CallFor(std::uint32_t objectId, const std::string& function) {
+    const auto found = AskForRows(
+        protocol_,
+        "SELECT pg_catalog." + function + " FROM pg_catalog.pg_largeobject_metadata WHERE oid = " + std::to_string(objectId), 1);
+    if (found.RowCount() == 0) return -1;
+    const auto result = TryParseInt64(found.GetValue(0, 0));
+    if (!result) protocol_.RaiseUnexpected();
+    return NarrowTo<std::int32_t>(*result);
+}
+
 std::uint32_t TPgSQLLargeObjectsAPI::LOCreate(std::int32_t mode) { return static_cast<std::uint32_t>(Call(Creat, {mode})); }
 
 std::int32_t TPgSQLLargeObjectsAPI::LOOpen(std::uint32_t objectId, std::int32_t mode) {
-    return Call(Open, {static_cast<std::int32_t>(objectId), mode});
+    return CallFor(objectId, "lo_open(oid, " + std::to_string(mode) + ")");
 }
 
 std::int32_t TPgSQLLargeObjectsAPI::LOWrite(std::int32_t descriptor, std::span<const std::byte> from) {
@@ -99,9 +110,7 @@ std::int32_t TPgSQLLargeObjectsAPI::LOSeek(std::int32_t descriptor, std::int32_t
 std::int32_t TPgSQLLargeObjectsAPI::LOTell(std::int32_t descriptor) { return Call(Tell, {descriptor}); }
 std::int32_t TPgSQLLargeObjectsAPI::LOClose(std::int32_t descriptor) { return Call(Close, {descriptor}); }
 
-std::int32_t TPgSQLLargeObjectsAPI::LOUnlink(std::uint32_t objectId) {
-    return Call(Unlink, {static_cast<std::int32_t>(objectId)});
-}
+std::int32_t TPgSQLLargeObjectsAPI::LOUnlink(std::uint32_t objectId) { return CallFor(objectId, "lo_unlink(oid)"); }
 
 std::int32_t TPgSQLLargeObjectsAPI::LOTruncate(std::int32_t descriptor, std::int32_t length) {
     return Load(Truncate) == 0 ? 0 : Call(Truncate, {descriptor, length});

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr std::size_t PieceSize = 256 * 1024;
-constexpr std::int32_t ReadAndWrite = 0x60000, FromStart = 0, FromEnd = 2;
+constexpr std::int32_t ToRead = 0x40000, ToWrite = 0x60000, FromStart = 0, FromEnd = 2;
 
 }  // namespace
 
@@ -68,15 +68,22 @@ void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, FunctionRef<void()> qu
     });
 }
 
-void TPgSQLLargeObject::WithObject(FunctionRef<void()> operation) {
-    VK_ASSERT(oid_ != 0, "The large object does not exist", "LargeObject");
-    if (!IsOpen() && connection_->GetPlace() != database_) throw Exception("The large object is in another database");
+// Not everybody may write what he may read.
+bool TPgSQLLargeObject::OpenObject(bool toWrite) {
+    if (oid_ == 0) return false;
+    if (IsOpen() && toWrite && !isOpenToWrite_) CloseObject();
+    if (IsOpen()) return true;
+    if (connection_->GetPlace() != database_) throw Exception("The large object is in another database");
+    Ask(*connection_, [&] { descriptor_ = Server().LOOpen(oid_, toWrite ? ToWrite : ToRead); });
+    position_ = 0;
+    isOpenToWrite_ = toWrite;
+    return descriptor_ >= 0;
+}
+
+void TPgSQLLargeObject::WithObject(FunctionRef<void()> operation, bool toWrite) {
+    if (!OpenObject(toWrite)) throw Exception("The large object does not exist");
     const OnFailure close([this] { descriptor_ = -1; });  // it ends the transaction, and the server closes the object with it
     Ask(*connection_, [&] {
-        if (descriptor_ < 0) {
-            descriptor_ = Server().LOOpen(oid_, ReadAndWrite);
-            position_ = 0;
-        }
         operation();
         if (Cached) Server().LOClose(std::exchange(descriptor_, -1));
     });
@@ -84,7 +91,7 @@ void TPgSQLLargeObject::WithObject(FunctionRef<void()> operation) {
 
 void TPgSQLLargeObject::ChangeObject(FunctionRef<void()> change) {
     if (oid_ == 0) CreateObject();
-    WithObject(change);
+    WithObject(change, true);
     hasWritten_ = hadChanges_ = true;
 }
 
@@ -219,6 +226,9 @@ Variant TPgSQLLargeObject::Store(TPgSQLConnection& connection, bool startsAnew) 
     if (oid_ == 0 ? !IsNull() : hasChanges_) {
         if (&connection != connection_) descriptor_ = -1;
         connection_ = &connection;
+        if (!OpenObject(true)) oid_ = 0;  // a new one takes its place
+    }
+    if (oid_ == 0 ? !IsNull() : hasChanges_) {
         ChangeObject([this] {
             WriteAt(0, content_);
             Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(content_.size()));

@@ -18,7 +18,8 @@ struct TransactionFate;
 // parameter writes the changes, over its own connection and in its own transaction, and stores the OID. When that transaction is
 // undone, the next such statement writes them again, if need be into a new object.
 //
-// With Cached off every operation goes to the server, which keeps the object open until the transaction ends.
+// With Cached off every operation goes to the server, which keeps the object open until the transaction ends. As long as nothing
+// is written there, it is read as it was when it was opened.
 class TPgSQLLargeObject final : public TBlob {
 public:
     // The object belongs to `connection`, and later to that which has written it last. That must outlive this object.
@@ -29,9 +30,10 @@ public:
 
     bool Cached = true;
 
-    void CreateObject();  // a new one in place of the present. What is in memory will be stored there
-    void CloseObject();   // before the transaction ends
-    void UnlinkObject();  // deletes it on the server
+    void CreateObject();                    // a new one in place of the present. What is in memory will be stored there
+    bool OpenObject(bool toWrite = false);  // false when the server has none. All that uses the object opens it by itself
+    void CloseObject();                     // before the transaction ends
+    void UnlinkObject();                    // deletes it on the server
     void ReadBlob();
     void WriteBlob();         // stores the content now, without a statement. Only when Cached
     bool HasChanges() const;  // that have not been stored, or were undone since
@@ -53,8 +55,8 @@ private:
 
     TPgSQLLargeObjectsAPI& Server() const;
     void Ask(TPgSQLConnection& connection, FunctionRef<void()> question);
-    void WithObject(FunctionRef<void()> operation);  // while it is open
-    void ChangeObject(FunctionRef<void()> change);   // the same, on a new one if there is none
+    void WithObject(FunctionRef<void()> operation, bool toWrite = false);  // while it is open
+    void ChangeObject(FunctionRef<void()> change);                         // the same, on a new one if there is none
     bool IsOpen() const;
     void SeekTo(std::size_t position);
     void WriteAt(std::size_t position, std::span<const std::byte> from);
@@ -79,7 +81,8 @@ private:
     int undone_ = 0;                // what the fate said then
     bool hasWritten_ = false;       // there
     std::int32_t descriptor_ = -1;  // of the open object
-    std::size_t position_ = 0;      // there
+    bool isOpenToWrite_ = false;
+    std::size_t position_ = 0;  // there
 
     bool hadChanges_ = false;  // the content that Cancel comes back to is not the one on the server
 };

@@ -259,7 +259,7 @@ RecBuf TMemData::GetRecord() const {
     for (auto& cell : record.Cells()) {
         cell.IsMade = false;
         // A null that the source has is a value like others: it goes with the record, also into a copy.
-        if (cell.IsNull && !cell.IsUnknown && IsInSource(item)) cell.Kind = CellKind::Inline;
+        if (cell.Kind == CellKind::None && !cell.IsUnknown && IsInSource(item)) cell.Kind = CellKind::Inline;
     }
     return record;
 }

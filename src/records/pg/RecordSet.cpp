@@ -351,6 +351,7 @@ void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
             const auto oid = static_cast<std::uint32_t>(cell.Integer);
             if (cell.IsNull || oid == 0 || largeObjects_.contains(oid)) continue;
             const auto object = New<TPgSQLLargeObject>(connection, oid);
+            if (!object->OpenObject()) continue;  // whoever asks for its content learns that it is gone
             object->ReadBlob();
             largeObjects_[oid] = object;
         }

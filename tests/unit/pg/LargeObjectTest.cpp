@@ -197,6 +197,43 @@ TEST_F(StoredObjectTest, ThereMayBeNoObject) {
     transaction.StartTransaction();
     EXPECT_THROW(object->ReadBlob(), Exception);
     EXPECT_EQ(Run("SELECT 1"), "1;");
+
+    // The table may name one that the server does not have, as after a dump without them. New content gets a new one.
+    Run("INSERT INTO files VALUES (2, 4000000000)");
+    for (const bool isCached : {true, false}) {
+        const auto lost = New<TPgSQLLargeObject>(connection, 4000000000U);
+        lost->Cached = isCached;
+        EXPECT_THROW(lost->GetSize(), Exception);
+        lost->UnlinkObject();
+        EXPECT_TRUE(lost->IsNull());
+    }
+    TPgSQLRecordSet rows(connection);
+    rows.FetchLargeObjects = true;
+    rows.GetCommand().SetSQL("SELECT content FROM files WHERE id = 2");
+    rows.Open();
+    const auto lost = rows.GetBlob(rows.Fields()[0], *rows.GetNextRecord());
+    EXPECT_THROW(lost->GetSize(), Exception);
+    lost->SetAsString("found");
+    Run("UPDATE files SET content = :c WHERE id = 2", {lost});
+    EXPECT_EQ(StoredText(), "found;");
+}
+
+TEST_F(StoredObjectTest, ReadingNeedsNoRightToWrite) {
+    const auto oid = NewObject("open to all")->Store(connection).ToText();
+    const auto role = "reader_" + std::to_string(connection.GetProcessID());
+    Run("CREATE ROLE " + role);
+    Run("GRANT SELECT ON LARGE OBJECT " + oid + " TO " + role);
+    Run("SET LOCAL ROLE " + role);
+    for (const bool isCached : {true, false}) {
+        const auto object = New<TPgSQLLargeObject>(connection, static_cast<std::uint32_t>(std::stoul(oid)));
+        object->Cached = isCached;
+        EXPECT_EQ(object->GetAsString(), "open to all");
+        if (isCached) continue;
+        Run("RESET ROLE");
+        object->Write(0, AsBytes("O"));
+        EXPECT_EQ(object->GetAsString(), "Open to all");
+    }
+    transaction.Rollback();
 }
 
 TEST_F(StoredObjectTest, AnUndoneStatementIsRepeated) {
@@ -406,6 +443,8 @@ TEST_F(StoredObjectTest, CachedUpdatesWaitForTheirStatement) {
     const auto blob = rows.GetBlob(content, record);
     blob->Clear();
     rows.SetBlob(content, record, *blob);
+    rows.UpdateRecord(record);
+    record = rows.GetRecord();  // and edited once more
     rows.UpdateRecord(record);
     EXPECT_TRUE(rows.GetNull(content, *rows.GetCurrentItem()));
     EXPECT_TRUE(rows.GetFieldAsVariant(content, *rows.GetCurrentItem()).IsNull());

@@ -439,7 +439,8 @@ TEST_F(ProtocolTest, LargeObjects) {
     EXPECT_EQ(api.LOTell(descriptor), 70000);
     EXPECT_EQ(api.LOClose(descriptor), 0);
     EXPECT_EQ(api.LOUnlink(id), 1);
-    EXPECT_THROW(api.LOOpen(id, 0x20000), EPgError);
+    EXPECT_EQ(api.LOOpen(id, 0x20000), -1);
+    EXPECT_EQ(api.LOUnlink(id), -1);
     QueryText(*protocol_, "ROLLBACK");
     EXPECT_EQ(Value("SELECT 42"), "42");
 }
