@@ -82,7 +82,7 @@ void ReadBeginning(const SqlLexem& first, TextFacts& facts) {
     if (name->Is("LOCAL", "SESSION")) name = name->Behind;
     facts.SetsNoMeaning = first.Is("SET") && !facts.HasSeveralStatements &&
                           (name->Behind->Code == syDot ||
-                           name->Is("TRANSACTION", "CONSTRAINTS", "statement_timeout", "lock_timeout",
+                           name->Is("TRANSACTION", "CHARACTERISTICS", "CONSTRAINTS", "statement_timeout", "lock_timeout",
                                     "idle_in_transaction_session_timeout", "application_name", "synchronous_commit"));
 }
 

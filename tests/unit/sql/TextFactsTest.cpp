@@ -34,7 +34,8 @@ TEST(TextFactsTest, TheMomentInQuotes) {
 TEST(TextFactsTest, SettingsOnWhichNoMeaningDepends) {
     Expect(&TextFacts::SetsNoMeaning,
            {"SET LOCAL statement_timeout = 5", "set session Lock_Timeout to 5", "/* x */ SET my.tenant = 'search_path'",
-            "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE"},
+            "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE",
+            "SET SESSION CHARACTERISTICS AS TRANSACTION ISOLATION LEVEL SERIALIZABLE"},
            {"SET search_path = my.statement_timeout", "SET LOCAL ROLE a", "SET TIME ZONE 'x.y'", "SET SCHEMA 'a'",
             "SET SESSION AUTHORIZATION statement_timeout", "RESET statement_timeout", "SELECT my.f()"});
 }
