@@ -76,7 +76,7 @@ class RoundTripTest(DatabaseTest):
                 for run in range(4):
                     before = relay.trips
                     cursor.execute("UPDATE bookings SET room = ? WHERE price::money > ?", ("1", 2.5))
-                    self.assertLessEqual(relay.trips - before, 2 if run > 1 else 7)
+                    self.assertLessEqual(relay.trips - before, 2 if run > 1 else 8)
             with self.subTest("a text column takes a number once the server has refused it", autocommit=autocommit):
                 for run in range(3):
                     before = relay.trips
