@@ -734,7 +734,7 @@ class ParameterTypeTest(DatabaseTest):
         unclear = "Write its type behind the marker"
         misfit = "If a marker is meant as another type, write the type behind it"
         # A number has a type of its own, which some of them take.
-        floats = (7.5, "int"), ("7", "text")
+        floats = (7.5, "int"), (self.fetch("SELECT 7::numeric"), "int"), ("7", "text")
         for statement, advice, kinds in (
                 ("SELECT 1 FROM typed WHERE at > current_date - {?}", misfit, floats),
                 ("SELECT 'ü€ü€ü€ü€ü€ü€' FROM typed WHERE name = :name AND at > current_date - {:days}", misfit, floats),
