@@ -59,25 +59,13 @@ std::string GetMarkerName(const TFieldDesc& field) {
     return isName ? field.Name : "F" + std::to_string(field.FieldNo);
 }
 
-namespace {
-
-// VALUES and TABLE give rows as SELECT does.
-bool IsQuery(const TVkCommand& command) {
-    const auto type = command.GetSQLType();
-    TSQLParser lexer(command.GetUserSQL(), command.GetSQLInfo().Lexer());
-    lexer.SkipComments = true;
-    std::string_view first;
-    return lexer.GetNext(first) == kwValues || EqualsNoCase(first, "table") || type == TParsedSQLType::qtSelect ||
-           type == TParsedSQLType::qtSelectProc;
-}
-
-}  // namespace
-
 TSubquery::TSubquery(const TVkCommand& command, const TSQLInfo& info)
     : info_(info), query_{command.GetUserSQL(), {}, command.SkipParamParsing} {
     auto& text = query_.Text;
     if (Trim(text).empty()) throw Exception("No SQL statement provided");
-    if (!IsQuery(command)) throw Exception("Only SELECT statement is allowed");
+    const auto type = command.GetSQLType();
+    if (type != TParsedSQLType::qtSelect && type != TParsedSQLType::qtSelectProc)
+        throw Exception("Only SELECT statement is allowed");
     TSQLParser lexer(text, command.GetSQLInfo().Lexer());
     if (lexer.ToLexem(sySemicolon, true) != lkEnd) text.resize(static_cast<std::size_t>(lexer.LexemPos()));
     for (const auto& param : command.Params) query_.Params.push_back(*param);

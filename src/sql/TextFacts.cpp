@@ -39,6 +39,7 @@ TParsedSQLType FindType(const SqlLexem& first) {
             return qtMerge;
         case syOpen:
         case kwShow:
+        case kwValues:
             return qtSelect;
         case kwCall:
             return qtCallProc;
@@ -47,7 +48,7 @@ TParsedSQLType FindType(const SqlLexem& first) {
         case kwCopy:  // the server takes STDIN and STDOUT for both directions
             return isStream(kwFrom) ? qtCopyIn : isStream(kwTo) ? qtCopyOut : qtUnknown;
         default:
-            return qtUnknown;
+            return first.Is("TABLE") ? qtSelect : qtUnknown;
     }
 }
 

@@ -622,6 +622,7 @@ class ParameterTypeTest(DatabaseTest):
                  ("(SELECT same AND half = 1.75 FROM (SELECT s.doc ->> 'group' = ?, ? / 2) v(same, half))", 3.5, True),
                  ("lower(numrange(? / 2, price * ?)) = 1.5", 3.0, True), ("price - ? - ? = 7.3", 0.1, True),
                  ("round(price * (SELECT rate FROM (VALUES (:v)) v(rate)), 2) = 8.93", 1.19, True), ("day - date '2024-03-01' = ?", 8, True),
+                 ("(SELECT sum(i) = 27.5 FROM generate_series(?, 5, ?) i)", 0.5, True),
                  ("length(ROW(?, ?)::text) = 5", "a", True), ("code <> :v AND :v * 1.5 > 11", "7.4", True), ("day = :v OR :v ISNULL", None, True)]
         for condition, value, expected in cases:
             connection = self.connect(Autocommit=False)
@@ -656,13 +657,16 @@ class ParameterTypeTest(DatabaseTest):
     def test_a_refused_type_is_tried_again_after_a_change(self):
         create_table("typed", "v int")
         psql("INSERT INTO typed VALUES (5); CREATE OR REPLACE FUNCTION told(text) RETURNS text LANGUAGE sql AS $$ SELECT 'text' $$")
-        self.addCleanup(psql, "DROP FUNCTION IF EXISTS told(text), told(int)")
+        self.addCleanup(psql, "DROP FUNCTION IF EXISTS told(text), told(int), whole")
         found, told = ("SELECT count(*) FROM typed WHERE v = :v", (5,)), ("SELECT told(:v)", ("5",))
         self.assertEqual((self.fetch(*found), self.fetch(*told)), (1, "text"))
         self.cursor.execute("ALTER TABLE typed ALTER v TYPE text")
         self.cursor.execute("CREATE FUNCTION told(int) RETURNS text LANGUAGE sql AS $$ SELECT 'int' $$")
         for _ in range(2):
             self.assertEqual((self.fetch(*found), self.fetch(told[0], (5,))), (1, "int"))
+        for kind in "bigint", "numeric":
+            psql("DROP FUNCTION IF EXISTS whole; CREATE FUNCTION whole(%s) RETURNS int LANGUAGE sql AS $$ SELECT $1::int $$" % kind)
+            self.assertEqual(self.fetch("SELECT whole(:v)", (7.0,)), 7)
         insert, path = "INSERT INTO typed VALUES (:v) RETURNING v", "C:\\temp"
         for kind, value in ("numeric", "5"), ("int", 7):
             self.cursor.execute("ALTER TABLE typed ALTER v TYPE %s USING NULL" % kind)
@@ -730,7 +734,7 @@ class ParameterTypeTest(DatabaseTest):
         unclear = "Write its type behind the marker"
         misfit = "If a marker is meant as another type, write the type behind it"
         # A number has a type of its own, which some of them take.
-        floats = (7.5, "int"), ("7", "text")
+        floats = (7.5, "int"), (self.fetch("SELECT 7::numeric"), "int"), ("7", "text")
         for statement, advice, kinds in (
                 ("SELECT 1 FROM typed WHERE at > current_date - {?}", misfit, floats),
                 ("SELECT 'ü€ü€ü€ü€ü€ü€' FROM typed WHERE name = :name AND at > current_date - {:days}", misfit, floats),

@@ -52,6 +52,7 @@ class RoundTripTest(DatabaseTest):
             ("INSERT INTO bookings (id, price, day, start) VALUES (?, ?, ?, ?)", (1, 9.99, DAY, NOON), 2),
             ("UPDATE bookings SET price = price + ? WHERE id = ?", (1, 7), 1), (where + "price < ?", (9.99,), 2), (where + "id < ?", (9.99,), 2),
             (where + "(:v IS NULL OR room ILIKE '%' || :v || '%') AND (:w IS NULL OR day > :w)", {"v": "a", "w": None}, 1),
+            ("VALUES (?, ?)", (1, DAY), 1), ("TABLE bookings LIMIT ?", (1,), 1),
             (where + "now() - start > ? * interval '1 day'", (30,), 1), (where + "price * ? < 9", (9.99,), 2),
             (where + "day >= :v AND day < :v + 7", DAY, 1), (where + "start >= :v AND start < :v + interval '1 day'", NOON, 1),
             (where + "(start, until) OVERLAPS (?, ?)", (NOON, LATER), 1), (where + "NOT :v AND during && tstzrange(:a, :b)",
@@ -76,7 +77,7 @@ class RoundTripTest(DatabaseTest):
                 for run in range(4):
                     before = relay.trips
                     cursor.execute("UPDATE bookings SET room = ? WHERE price::money > ?", ("1", 2.5))
-                    self.assertLessEqual(relay.trips - before, 2 if run > 1 else 7)
+                    self.assertLessEqual(relay.trips - before, 2 if run > 1 else 8)
             with self.subTest("a text column takes a number once the server has refused it", autocommit=autocommit):
                 for run in range(3):
                     before = relay.trips

@@ -52,11 +52,11 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     if (named != message.npos && (isMisplaced || hasName)) message.replace(named, number.size(), name);
     if (isMisplaced) return message + ". A value cannot stand for a name or a keyword, only for an expression";
     std::string type = GetTypeNameFor(params[marker->Param].GetItemValue(item));
-    const bool isNumber = type == "int" || type == "bigint" || type == "float";
+    const bool isWhole = type == "int" || type == "bigint", isNumber = isWhole || type == "float" || type == "numeric";
     if (isMisfit && isNumber && (has("timestamp") || has(" interval")))
         return message + ". A number is no interval, but " + name + " * interval '1 day' is one";
     // What the server has refused already is no advice.
-    if (isMisfit && (isNumber || has(" text"))) type = type == "float" ? "int" : isNumber ? "text" : "date";
+    if (isMisfit && (isNumber || has(" text"))) type = isWhole ? "text" : isNumber ? "int" : "date";
     return message +
            (untyped > 0 ? ". Write its type behind the marker, such as "
                         : ". If a marker is meant as another type, write the type behind it, such as ") +

@@ -259,7 +259,10 @@ bool StatementRun::GoesAgain(const EPgError& error) {
         return true;
     }
     if (!mayTry_ || request_->RefusedValues()) return false;
-    if (FindOtherTypes(sql_, error, known)) return true;
+    if (FindOtherTypes(sql_, error, known)) {
+        hasAsked_ = false;  // about these
+        return true;
+    }
     GiveUp();
     return way_.IsTrial || hasAsked_;
 }
@@ -291,7 +294,7 @@ void StatementRun::Ask() {
                 "Invalid parameters specified: a statement of this kind takes none. Its values must stand in the text");
         ParameterTypes open;
         for (std::size_t i = 0; i < kinds.size(); ++i) {
-            if (known->Types[i] == 0 && kinds[i] != 0) open.push_back(answer->ParamTypes[i]);
+            if (IsLeft(known->Types[i], kinds[i])) open.push_back(answer->ParamTypes[i]);
         }
         LearnTypes(open);
         Learn(*answer++, *known);
@@ -420,7 +423,7 @@ void StatementRun::Bind(std::string_view portal, std::string_view statement, con
     // A text goes as it is, and what has no declared type in that of the inferred one.
     auto types = items.Known->Types;
     for (std::size_t i = 0; i < types.size(); ++i) {
-        const bool isLeft = types[i] == oidUnknown || (types[i] == 0 && items.Known->Kinds[i] != 0);
+        const bool isLeft = IsLeft(types[i], items.Known->Kinds[i]);
         if (isLeft) types[i] = items.Known->WireTypes.empty() ? 0 : items.Known->WireTypes[i];
         if (isLeft && types[i] == oidDate) types[i] = oidTimeStamp;  // midnight here, should the column have a time zone by now
     }
@@ -428,7 +431,8 @@ void StatementRun::Bind(std::string_view portal, std::string_view statement, con
     formats.reserve((items.End - items.Begin) * types.size());
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < types.size(); ++i) {
-            const bool takesBinary = types[i] == oidBytea || (items.Known->Types[i] != 0 && !protocol_.TakesOnlyTexts);
+            const bool takesBinary =
+                types[i] == oidBytea || !(protocol_.TakesOnlyTexts || IsLeft(items.Known->Types[i], items.Known->Kinds[i]));
             formats.push_back(takesBinary && CanWriteBinary(types[i], GetValue(i, item)) ? BinaryFormat : TextFormat);
         }
     }

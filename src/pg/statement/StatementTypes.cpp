@@ -1,6 +1,7 @@
 #include "pg/statement/StatementTypes.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "pg/format/Encoders.h"
@@ -90,9 +91,9 @@ void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime,
     if (!areSure) OpenColumns(sql, known);
 }
 
-bool IsOpen(const KnownStatement& known) {
-    return !std::ranges::equal(known.Types, known.Kinds, [](auto type, auto kind) { return type != 0 || kind == 0; });
-}
+bool IsLeft(std::uint32_t type, std::uint32_t kind) { return type == oidUnknown || (type == 0 && kind != 0); }
+
+bool IsOpen(const KnownStatement& known) { return !std::ranges::equal(known.Types, known.Kinds, std::not_fn(IsLeft)); }
 
 bool DeclareMore(const ParsedSql& sql, KnownStatement& known) {
     const bool areMomentsConstants = AreMomentsConstants(sql, known.Kinds);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "pg/session/KnownStatements.h"
 #include "pg/values/PgError.h"
 #include "sql/ParsedSql.h"
@@ -18,8 +20,9 @@
 // without a zone are the same to both.
 void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime, KnownStatement& known);
 
-// Whether the server must tell the types of some values, for texts and None are right for any.
-bool IsOpen(const KnownStatement& known);
+// Whether the server must tell the type of a value that is declared so, for texts and None are right for any.
+bool IsLeft(std::uint32_t type, std::uint32_t kind);
+bool IsOpen(const KnownStatement& known);  // those of some values
 // It has told them. True when others must be declared than those that it has inferred.
 bool DeclareMore(const ParsedSql& sql, KnownStatement& known);
 

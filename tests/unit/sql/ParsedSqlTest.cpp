@@ -156,6 +156,8 @@ TEST(CommandText, TellsTheKindOfStatement) {
         {"MERGE INTO t USING u ON true WHEN MATCHED THEN DELETE", qtMerge},
         {"SHOW search_path", qtSelect},
         {"SHOW TIME ZONE", qtSelect},
+        {"VALUES (1)", qtSelect},
+        {"TABLE t", qtSelect},
         {"COPY t FROM STDIN", qtCopyIn},
         {"COPY (SELECT 1) TO STDOUT WITH CSV", qtCopyOut},
         {"COPY t FROM STDOUT", qtCopyIn},
