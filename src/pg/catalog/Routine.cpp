@@ -25,9 +25,6 @@ constexpr const char* routinesSQL =
     " FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace"
     " JOIN pg_catalog.pg_type t ON t.oid = ANY (%s) WHERE %s ORDER BY %s, p.oid";
 
-// The version of a routine: another one after each change. Redshift has none.
-constexpr const char* versionSQL = "ROW(p.oid, p.xmin, p.ctid)";
-
 enum Column {
     colOid,
     colSchema,
@@ -43,7 +40,6 @@ enum Column {
     colModes,
     colCategory,
     colHasNamesake,
-    colVersion,
     colTypeOid,
     colTypeSchema,
     colTypeName,
@@ -70,19 +66,19 @@ std::string GetSQL(TPgSQLProtocol& protocol, std::string_view name) {
     const auto condition = GetCondition(name);
     // Redshift has the catalog of an old server.
     if (!protocol.VersionIsEqualOrHigher(8, 4)) {
-        return fmt::sprintf(routinesSQL, "'', 0, 0, null, null, '', 't', ''", "p.proargtypes::pg_catalog.oid[] || p.prorettype",
+        return fmt::sprintf(routinesSQL, "'', 0, 0, null, null, '', 't'", "p.proargtypes::pg_catalog.oid[] || p.prorettype",
                             condition, "n.nspname");
     }
     const std::string kind = protocol.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "''";
     const bool canOrder = protocol.VersionIsEqualOrHigher(9, 5);
     const bool findsTypes = protocol.VersionIsEqualOrHigher(9, 6);
-    return fmt::sprintf(
-        routinesSQL,
-        kind + ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory, " +
-            (findsTypes ? "pg_catalog.to_regtype(pg_catalog.quote_ident(p.proname)) IS NOT NULL, " : "true, ") + versionSQL,
-        "pg_catalog.array_cat(p.proargtypes::pg_catalog.oid[],"
-        " pg_catalog.array_cat(p.proallargtypes, ARRAY[p.prorettype, p.provariadic]))",
-        condition, canOrder ? "pg_catalog.array_position(pg_catalog.current_schemas(true), n.nspname)" : "n.nspname");
+    return fmt::sprintf(routinesSQL,
+                        kind + ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory, " +
+                            (findsTypes ? "pg_catalog.to_regtype(pg_catalog.quote_ident(p.proname)) IS NOT NULL" : "true"),
+                        "pg_catalog.array_cat(p.proargtypes::pg_catalog.oid[],"
+                        " pg_catalog.array_cat(p.proallargtypes, ARRAY[p.prorettype, p.provariadic]))",
+                        condition,
+                        canOrder ? "pg_catalog.array_position(pg_catalog.current_schemas(true), n.nspname)" : "n.nspname");
 }
 
 std::vector<std::string> ReadArray(const std::string& text) {
@@ -102,7 +98,6 @@ PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
     routine.IsProcedure = value(colKind) == "p";
     routine.IsFunction = value(colKind) == "f";
     routine.ReturnsSet = value(colReturnsSet) == "t";
-    routine.Version = value(colVersion);
     routine.HasNamesake = value(colHasNamesake) == "t";
     routine.Defaults = TryParseDecimal<std::int32_t>(value(colDefaults)).value_or(0);
     routine.Result.Mode = 'o';
@@ -146,17 +141,6 @@ void SetLabels(PgRoutine& routine) {
     }
 }
 
-// Whether the name still finds these routines, and they are what they were. This costs a fraction of FindRoutines.
-bool AreUnchanged(TPgSQLProtocol& protocol, std::string_view name, const std::vector<PgRoutine>& routines) {
-    if (routines.front().Version.empty()) return false;
-    const auto rows =
-        AskForRows(protocol, std::string("SELECT ") + versionSQL + " FROM pg_catalog.pg_proc p WHERE " + GetCondition(name), 1);
-    for (int row = 0; row < rows.RowCount(); ++row) {
-        if (std::ranges::find(routines, rows.GetValue(0, row), &PgRoutine::Version) == routines.end()) return false;
-    }
-    return rows.RowCount() == std::ssize(routines);
-}
-
 }  // namespace
 
 bool PgRoutine::HasResult() const {
@@ -189,15 +173,11 @@ const PgRoutine& GetRoutine(TPgSQLProtocol& protocol, std::string_view name, con
                      PgSQLInfo.NormalizeName(parts.Name, false, true)));
 }
 
-const std::vector<PgRoutine>* KnownRoutines::Find(TPgSQLProtocol& protocol, std::string_view name) {
+const std::vector<PgRoutine>* KnownRoutines::Find(std::string_view name, std::uint64_t changes) const {
     const auto found = entries_.find(name);
-    if (found == entries_.end() || std::chrono::steady_clock::now() >= found->second.Until) return nullptr;
-    auto& entry = found->second;
-    const auto changes = protocol.CountChanges();
-    // Most often only a setting has changed.
-    if (entry.Changes != changes && !AreUnchanged(protocol, name, entry.Routines)) return nullptr;
-    entry.Changes = changes;
-    return &entry.Routines;
+    if (found == entries_.end()) return nullptr;
+    const auto& entry = found->second;
+    return entry.Changes == changes && std::chrono::steady_clock::now() < entry.Until ? &entry.Routines : nullptr;
 }
 
 void KnownRoutines::Remember(std::string_view name, std::uint64_t changes, std::vector<PgRoutine> routines) {

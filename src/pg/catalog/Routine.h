@@ -28,7 +28,6 @@ struct PgRoutine {
     std::uint32_t OID = 0;
     std::string Schema;
     std::string Name;
-    std::string Version;  // changes with every change of the routine; some servers have none
     bool IsProcedure = false;
     bool IsFunction = false;  // and no aggregate; older servers do not tell
     bool ReturnsSet = false;
@@ -50,18 +49,18 @@ std::vector<PgRoutine> FindRoutines(TPgSQLProtocol& protocol, std::string_view n
 const PgRoutine& GetRoutine(TPgSQLProtocol& protocol, std::string_view name, const std::vector<PgRoutine>& routines, int number);
 
 // What the catalog said about the routines that a session calls, by their names. That holds for a second, since other
-// sessions may change routines unseen, and is confirmed when this session has changed anything.
+// sessions may change routines unseen, and until this session changes anything itself.
 class KnownRoutines {
 public:
-    // nullptr when FindRoutines must be called. May ask the server if the routines are unchanged. Valid until the next Remember.
-    const std::vector<PgRoutine>* Find(TPgSQLProtocol& protocol, std::string_view name);
-    // `changes`: what CountChanges() of the session was before FindRoutines.
+    // `changes`: what CountChanges() of the session is. nullptr when FindRoutines must be called; valid until the next Remember.
+    const std::vector<PgRoutine>* Find(std::string_view name, std::uint64_t changes) const;
+    // The same of before FindRoutines.
     void Remember(std::string_view name, std::uint64_t changes, std::vector<PgRoutine> routines);
 
 private:
     struct Entry {
         std::vector<PgRoutine> Routines;
-        std::uint64_t Changes;  // of the session, when they were confirmed
+        std::uint64_t Changes;
         std::chrono::steady_clock::time_point Until;
     };
     std::map<std::string, Entry, std::less<>> entries_;

@@ -132,7 +132,7 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     auto& known = connection_.GetKnownRoutines();
     const auto changes = protocol.CountChanges();
     PgRoutineCall call;
-    if (const auto* routines = number == 0 ? known.Find(protocol, routineName) : nullptr) {
+    if (const auto* routines = number == 0 ? known.Find(routineName, changes) : nullptr) {
         try {
             call = ChooseRoutine(*routines, arguments);
             if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
