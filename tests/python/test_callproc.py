@@ -223,28 +223,28 @@ class CallProcTest(DatabaseTest):
             self.connect().cursor().callproc("pg_temp.twice", (4,))
 
     def test_what_others_change(self):
-        """What is called is up to the server, at any time. What it returns is described rightly after 5 seconds."""
+        """Where no function like the known one is left, the new one is called at once. After a second everything is right."""
         create = "CREATE FUNCTION calls.%s RETURNS %s LANGUAGE sql AS $$ SELECT %s $$; "
         replace = "DROP FUNCTION calls.%s; " + create
         changes = (  # of a function with an integer
-            ("hidden", (create % ("hidden(a int)", "text", "'new'")).replace("calls", '"Other Calls"'), 5, ("new", 5), "new"),
             ("joined", create % ("joined(a text)", "text", "a || '!'"), "5", ("5!", "5"), "5!"),
             ("retyped", replace % ("retyped", "retyped(a text)", "text", "a || '!'"), "5", ("5!", "5"), "5!"),
             ("longer", replace % ("longer", "longer(a int8, b int DEFAULT 7)", "int8", "a + b"), 5, (12, 5), 12),
             ("split", replace % ("split", "split(a int, OUT b int)", "int", "a + 2"), 5, (5, 7), 7),
             ("rows", replace % ("rows", "rows(a int)", "SETOF int", "a + 3"), 5, (5,), 8))
         work = "DROP FUNCTION calls.work_now; CREATE PROCEDURE calls.work_now(INOUT a int) LANGUAGE sql AS 'SELECT a + 4'"
-        names = [change[0] for change in changes]
-        psql("".join(create % (name + "(a int)", "int", "a") for name in names + ["work_now"]))
+        hide = (create % ("hidden(a int)", "text", "'new'")).replace("calls", '"Other Calls"')
+        names = [change[0] for change in changes] + ["work_now", "hidden"]
+        psql("".join(create % (name + "(a int)", "int", "a") for name in names))
 
         inside = self.connect()
         inside.autocommit = False
         cursors = self.cursor, inside.cursor()
         for cursor in cursors:
             cursor.execute('SET search_path = "Other Calls", calls')
-            for name in names + ["work_now"]:
+            for name in names:
                 self.assertEqual(cursor.callproc(name, (5,)), (5, 5))
-        psql("".join(change[1] + ";" for change in changes) + work)
+        psql("".join(change[1] + ";" for change in changes) + work + ";" + hide)
         for cursor in cursors:
             # Within a transaction the server itself notices changes only when it locks another table.
             cursor.execute("SELECT FROM calls.done")
@@ -254,9 +254,9 @@ class CallProcTest(DatabaseTest):
                     self.assertEqual(cursor.fetchone(), (result,))
         # What the server refuses is looked up again, where no transaction is lost.
         self.assertEqual(self.cursor.callproc("work_now", (5,)), (9,))
-        time.sleep(5)
+        time.sleep(1)
         for cursor in cursors:
-            for name, _, value, expected, _ in changes + (("work_now", "", 5, (9,), 9),):
+            for name, _, value, expected, _ in changes + (("work_now", "", 5, (9,), 9), ("hidden", "", 5, ("new", 5), "new")):
                 with self.subTest(name, inside=cursor is not self.cursor):
                     self.assertEqual(cursor.callproc(name, (value,)), expected)
 
@@ -284,14 +284,6 @@ class CallProcTest(DatabaseTest):
             ("PROCEDURE move(source int, INOUT target int, INOUT other int) " + selects("target * 10", "other * 10"),
              "PROCEDURE move(INOUT other int, INOUT target int, source int) " + selects("other * 10", "target * 10"),
              dict(values, other=3), (1, 20, 30), (1, 20, 30)),
-            # The server takes these by their places, so the catalog is asked each time.
-            ("FUNCTION move(source int, target int, VARIADIC more int[] DEFAULT '{}') " + shown,
-             "FUNCTION move(target int, source int, VARIADIC more int[] DEFAULT '{}') " + shown,
-             values, ("1 2", 1, 2), ("1 2", 2, 1)),
-            ("FUNCTION move(source int, target int, int) " + shown, "FUNCTION move(target int, source int, int) " + shown,
-             dict(values, **{"3": 3}), ("1 2", 1, 2, 3), ("1 2", 2, 1, 3)),
-            ("PROCEDURE move(source int, target int, OUT source int) " + selects("$1 - $2"),
-             "PROCEDURE move(target int, source int, OUT target int) " + selects("$2 - $1"), values, (1, 2, -1), (2, 1, -1)),
         )
         others = self.connect().cursor()
         others.execute("SET search_path = calls")

@@ -778,7 +778,7 @@ class ParameterTypeTest(DatabaseTest):
     def test_advice_on_markers_is_for_those_without_a_type(self):
         for run in (lambda: self.cursor.callproc("lower", (1,)), lambda: self.cursor.execute("SELECT lower(:x::int)", (1,)),
                     lambda: self.cursor.execute("SELECT lower(1)")):
-            with self.assertRaisesRegex(postgresql.Error, r"^function lower\(integer\) does not exist$"):
+            with self.assertRaisesRegex(postgresql.Error, r"^function (pg_catalog\.)?lower\(integer\) does not exist$"):
                 run()
 
     def test_advice_to_write_one_name_is_for_where_it_helps(self):

@@ -31,9 +31,6 @@ struct PgRoutineCall {
     };
     const PgRoutine* Routine = nullptr;
     std::vector<Item> Items;  // without the inputs for which defaults are taken
-    bool HasSchema = true;    // in the text; else the search path finds the routine, as it would for the program
-
-    bool DependsOnOrder() const;  // a parameter with a name gets its value by its place
 };
 
 // The call of the routine that takes these arguments, and whose types suit them best; among equals the first one.

@@ -56,8 +56,7 @@ void TPgSQLCommand::SetCallText(const PgRoutineCall& call, std::string_view name
     for (const auto& param : params) sql.Params.push_back(param->Name);
     sql.Text = routine.IsProcedure ? "CALL " : isValue ? "SELECT " : "SELECT * FROM ";
     auto userText = sql.Text + PgSQLInfo.NormalizeName(name) + "(";
-    if (call.HasSchema) sql.Text += PgSQLInfo.Quote(routine.Schema) + ".";
-    sql.Text += PgSQLInfo.Quote(routine.Name) + "(";
+    sql.Text += PgSQLInfo.Quote(routine.Schema) + "." + PgSQLInfo.Quote(routine.Name) + "(";
     int next = params.Count() - std::ssize(call.Items);  // a result has no item
     for (const auto& item : call.Items) {
         const int param = next++;
@@ -135,7 +134,6 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     if (const auto* routines = number == 0 ? known.Find(routineName, changes) : nullptr) {
         try {
             call = ChooseRoutine(*routines, arguments);
-            if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
         } catch (const Exception&) {
             // By now there may be one that takes these arguments.
         }
@@ -147,10 +145,6 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
         const auto& first = GetRoutine(protocol, routineName, found, std::max(number, 1));
         call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(found), arguments);
     }
-    // Among several schemas the server might find another one by the name alone.
-    const auto hasSameSchema = [&](const auto& other) { return other.Schema == call.Routine->Schema; };
-    const bool isFoundByName = number == 0 && std::ranges::all_of(found, hasSameSchema);
-    call.HasSchema = !isFoundByName || !PgSQLInfo.SplitObjectName(routineName).Schema.empty();
     SetCall(call, routineName, true);
     std::vector<int> sources(call.Routine->HasResult(), -1);
     for (const auto& item : call.Items) {
@@ -158,7 +152,7 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
         if (item.Argument >= 0) param.SetValue(arguments[item.Argument].Value);
         sources.push_back(param.IsOutput() ? -1 : item.Argument);
     }
-    if (isFoundByName && !isCallKnown_) known.Remember(routineName, changes, std::move(found));
+    if (number == 0 && !isCallKnown_) known.Remember(routineName, changes, std::move(found));
     return sources;
 }
 
