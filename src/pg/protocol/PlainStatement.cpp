@@ -24,14 +24,11 @@ PlainStatement::PlainStatement(std::string text, bool hasEscapes) : Text(std::mo
     TPgParser lexer(Text, hasEscapes);
     lexer.SkipComments = true;
     std::string_view lexem;
-    bool isInCommand = false, isNo = false, isPrepare = false, isBegin = false;
-    int depth = 0, body = 0;
+    bool isInCommand = false, isNo = false, isPrepare = false;
+    int depth = 0;
     for (int code; (code = lexer.GetNext(lexem)) != lkEnd;) {
         depth += code == syOpen ? 1 : code == syClose ? -1 : 0;
-        const bool isBody = std::exchange(isBegin, EqualsNoCase(lexem, "BEGIN")) && EqualsNoCase(lexem, "ATOMIC");
-        if (isBody || body > 0) body += isBody || EqualsNoCase(lexem, "CASE") ? 1 : EqualsNoCase(lexem, "END") ? -1 : 0;
-        // The actions of a rule stand in brackets, those of a function between BEGIN ATOMIC and END.
-        if (code == sySemicolon && depth == 0 && body == 0) {
+        if (code == sySemicolon && depth == 0) {  // the actions of a rule stand in brackets
             isInCommand = false;
         } else if (!std::exchange(isInCommand, true)) {
             Commands.push_back(RoleOf(lexem));
