@@ -3,7 +3,7 @@
 #include "pg/protocol/Question.h"
 #include "pg/protocol/Request.h"
 
-TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query, bool keepsMeaning) {
+TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query) {
     struct TextResult final : ResultHandler {
         explicit TextResult(const ProtocolState& protocol) : Protocol(protocol) {}
         void OnFields(const TPgSQLItemDescs& fields) override {
@@ -27,7 +27,6 @@ TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query, bool 
         std::vector<std::string> Values;
     } answer(protocol);
     PgRequest request(protocol, answer);
-    request.KeepsMeaning = keepsMeaning;
     request.Query(query);
     request.Run();
     return {answer.FieldCount, std::move(answer.Values)};

@@ -23,7 +23,7 @@ private:
 };
 
 // Runs commands as they are written. Several statements give the last result with columns.
-TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query, bool keepsMeaning = false);  // as PgRequest has it
+TPgSQLResultSet QueryText(ProtocolState& protocol, std::string_view query);
 
 // For one question, see QualifyQuestion, whose answer must have so many columns. Any other answer ends the session.
 TPgSQLResultSet AskForRows(ProtocolState& protocol, std::string_view question, int columns);

@@ -14,7 +14,7 @@ bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial) {
     }
     if (!wasTrial) return false;
     try {
-        QueryText(protocol, fmt::format("ROLLBACK TO {}; {}", BeginTrial, EndTrial), true);
+        QueryText(protocol, fmt::format("ROLLBACK TO {}; {}", BeginTrial, EndTrial));
         return true;
     } catch (const EPgError&) {
         return false;  // what was refused stood in front of the trial
