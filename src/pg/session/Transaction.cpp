@@ -66,14 +66,13 @@ bool TPgSQLTransaction::Begin(bool isWork) {
     const bool isWanted = isOwn || !(connection_.AutoCommit || connection_.IsConsole() || connection_.IsHandlingError());
     if (!isWanted || GetInTransaction()) return false;
     waitingBegin_ = isOwn ? "BEGIN" : GetBeginSQL();
-    return hasStatementsOwn_ = true;
+    return true;
 }
 
-void TPgSQLTransaction::StatementFailed(bool hasBegun) noexcept {
+void TPgSQLTransaction::StatementFailed() noexcept {
     // With the session the transaction is lost, too, and a commit must say so.
     if (session_->Protocol.IsBroken()) return;
     try {
-        if (!hasBegun || !hasStatementsOwn_) return;
         if (session_->Protocol.IsCatchingUp()) {
             waitingBegin_.clear();
             session_->Protocol.UndoLater();
@@ -100,7 +99,6 @@ void TPgSQLTransaction::AssignConnect() { joined_ = session_->Protocol.WatchTran
 void TPgSQLTransaction::SessionClosed() {
     waitingBegin_.clear();
     joined_ = nullptr;
-    hasStatementsOwn_ = false;
 }
 
 void TPgSQLTransaction::Run(std::string_view sql) { QueryText(connection_.GetProtocol(), sql); }

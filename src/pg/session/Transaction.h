@@ -37,7 +37,7 @@ public:
             : transaction_(transaction), begins_(transaction.Begin(isWork)) {}
         Statement(const Statement&) = delete;
         ~Statement() {
-            if (std::uncaught_exceptions() > before_) transaction_.StatementFailed(begins_);
+            if (begins_ && std::uncaught_exceptions() > before_) transaction_.StatementFailed();
         }
         bool HasBegun() const { return begins_; }
 
@@ -49,7 +49,7 @@ public:
     // The same for work that is done by many calls, also with AutoCommit on: then whoever called it has to commit. True when it
     // has begun a transaction, which StatementFailed undoes.
     bool BeginWork() { return Begin(true); }
-    void StatementFailed(bool hasBegun) noexcept;
+    void StatementFailed() noexcept;
     void StatementDone() { waitingBegin_.clear(); }  // also when the statement has ended the transaction that it began
     // Every statement's request takes along the BEGIN that waits, as its first message.
     void AddBegin(PgRequest& request);
@@ -78,5 +78,4 @@ private:
     const std::shared_ptr<PgSession>& session_;  // of the connection
     std::string waitingBegin_;                   // stays set after it was sent, until the server is seen in a transaction
     std::shared_ptr<const TransactionFate> joined_;
-    bool hasStatementsOwn_ = false;  // Begin has begun one in this session
 };

@@ -162,7 +162,7 @@ void TPgSQLLoader::InternalReset() {
     message_.Clear();
     const bool hasBegun = std::exchange(hasBegun_, false), hasPart = std::exchange(hasPart_, false);
     if (use_.expired()) return;  // the connection may be gone by now, or have another user
-    if (hasBegun) return connection_.GetInternalTransaction().StatementFailed(true);
+    if (hasBegun) return connection_.GetInternalTransaction().StatementFailed();
     // A part of the load must not be committed. So the program's transaction fails, as it does when rows were on their way.
     try {
         if (hasPart && connection_.GetProtocol().TransactionStatus() == 'T') {
