@@ -68,7 +68,7 @@ void TPgSQLConnection::SetProtocolVersion(TProtocolVersion version) {
 
 void TPgSQLConnection::Connect() {
     const Deadline deadline = AfterSeconds(Settings.Timeout);
-    if (connected_ && login_ == session_->Logins && !session_->Protocol.IsBroken() && !IsInherited()) {
+    if (connected_ && !use_.expired() && !session_->Protocol.IsBroken() && !IsInherited()) {
         try {
             const TimeLimit limit(deadline);
             return FinishReset();
@@ -80,10 +80,10 @@ void TPgSQLConnection::Connect() {
     try {
         const auto plan = std::make_shared<const PgLoginPlan>(PgLoginPlan{Settings, Handlers});
         const TimeLimit limit(deadline);
-        login_ = ++session_->Logins;
         auto way = std::make_shared<const TransportPlan>(TransportPlan{plan->Settings.GetTransport(), plan->Handlers});
         session_->Protocol.Connect(std::move(way), plan->Settings);
         connected_ = true;
+        use_ = session_->Protocol.GetUse();
         plan_ = plan;
         SessionOpened();
         cancelTarget_ = session_->Protocol.GetCancelTarget();
@@ -127,7 +127,7 @@ void TPgSQLConnection::Disconnect() {
 TPgSQLProtocol& TPgSQLConnection::GetProtocol() {
     if (!connected_) throw Exception("Operation is not allowed when the connection is closed");
     if (IsInherited()) throw EPgError(TPgSeverity::sFatal, "The connection belongs to the parent process");
-    if (login_ != session_->Logins) throw EPgError(TPgSeverity::sFatal, ConnectionIsLost);  // its owner has a new one
+    if (use_.expired()) throw EPgError(TPgSeverity::sFatal, ConnectionIsLost);  // its owner has closed it
     FinishReset();
     return session_->Protocol;
 }

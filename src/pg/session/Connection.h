@@ -133,7 +133,7 @@ private:
     void CheckSession();  // raises when it is lost
     Deadline GetPatience() const;
     // Of a session that its owner has left, nobody knows.
-    bool HasOpenWork() const { return login_ != session_->Logins || transaction_.HasWork(); }
+    bool HasOpenWork() const { return use_.expired() || transaction_.HasWork(); }
     void EndOthers();
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
 
@@ -147,6 +147,7 @@ private:
     void ReadServerParameter(const std::string& name, const std::string& value);
 
     std::shared_ptr<PgSession> session_ = ownSession_;  // or that of another connection
+    std::weak_ptr<const void> use_;                     // of the session by this connection, see GetUse
     std::optional<PgKnowledge> known_;
     TPgSQLTransaction transaction_{*this, session_};
     std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_, otherTarget_;
@@ -156,7 +157,6 @@ private:
     bool hadEscapes_ = false;                                // in plain 'texts', when the session was new
     std::uint64_t changesWhenNew_ = 0;                       // of what texts mean
     bool connected_ = false;
-    int login_ = 0;  // that of the session when this connection got it
     bool tellsErrors_ = false;
 };
 

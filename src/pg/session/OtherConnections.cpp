@@ -35,7 +35,7 @@ void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
     ForgetServer();
     cancelTarget_ = source.cancelTarget_.load();
     plan_ = source.plan_.load();
-    login_ = session_->Logins;
+    use_ = source.use_;
     connected_ = true;
     transaction_.AssignConnect();
 }

@@ -25,7 +25,6 @@ struct PgLoginPlan {
 // A login at a server, and what the server says by itself. Connections may share it. The next login reuses this object.
 struct PgSession {
     TPgSQLProtocol Protocol;
-    int Logins = 0;  // so many there were
     CodecSettings Codec;
     std::atomic<bool> HasEscapesInTexts = false;
     PgSideReaders SideReaders;

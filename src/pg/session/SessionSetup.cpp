@@ -103,6 +103,7 @@ void TPgSQLConnection::ResetSession() {
     protocol.CheckUsable();  // whoever has the session must be able to give it back
     known_->Statements.Plans.End();
     protocol.StartAnew();
+    use_ = protocol.GetUse();
     reset_ = std::make_unique<PgRequest>(protocol);
     reset_->KeepsMeaning = protocol.CountChanges() == changesWhenNew_;  // then the next user's texts mean what they did
     reset_->Query("DISCARD ALL");
