@@ -39,7 +39,6 @@ enum Column {
     colAllTypes,
     colModes,
     colCategory,
-    colHasNamesake,
     colTypeOid,
     colTypeSchema,
     colTypeName,
@@ -66,15 +65,12 @@ std::string GetSQL(TPgSQLProtocol& protocol, std::string_view name) {
     const auto condition = GetCondition(name);
     // Redshift has the catalog of an old server.
     if (!protocol.VersionIsEqualOrHigher(8, 4)) {
-        return fmt::sprintf(routinesSQL, "'', 0, 0, null, null, '', 't'", "p.proargtypes::pg_catalog.oid[] || p.prorettype",
-                            condition, "n.nspname");
+        return fmt::sprintf(routinesSQL, "'', 0, 0, null, null, ''", "p.proargtypes::pg_catalog.oid[] || p.prorettype", condition,
+                            "n.nspname");
     }
     const std::string kind = protocol.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "''";
     const bool canOrder = protocol.VersionIsEqualOrHigher(9, 5);
-    const bool findsTypes = protocol.VersionIsEqualOrHigher(9, 6);
-    return fmt::sprintf(routinesSQL,
-                        kind + ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory, " +
-                            (findsTypes ? "pg_catalog.to_regtype(pg_catalog.quote_ident(p.proname)) IS NOT NULL" : "true"),
+    return fmt::sprintf(routinesSQL, kind + ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory",
                         "pg_catalog.array_cat(p.proargtypes::pg_catalog.oid[],"
                         " pg_catalog.array_cat(p.proallargtypes, ARRAY[p.prorettype, p.provariadic]))",
                         condition,
@@ -98,7 +94,6 @@ PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
     routine.IsProcedure = value(colKind) == "p";
     routine.IsFunction = value(colKind) == "f";
     routine.ReturnsSet = value(colReturnsSet) == "t";
-    routine.HasNamesake = value(colHasNamesake) == "t";
     routine.Defaults = TryParseDecimal<std::int32_t>(value(colDefaults)).value_or(0);
     routine.Result.Mode = 'o';
     routine.Result.TypeOID = ToOid(value(colResultType));
@@ -159,7 +154,7 @@ std::vector<PgRoutine> FindRoutines(TPgSQLProtocol& protocol, std::string_view n
     }
     for (auto& routine : routines) {
         SetLabels(routine);
-        routine.HasNamesake |= routines.size() > 1;
+        routine.HasNamesake = routines.size() > 1;
     }
     return routines;
 }

@@ -31,8 +31,8 @@ struct PgRoutine {
     bool IsProcedure = false;
     bool IsFunction = false;  // and no aggregate; older servers do not tell
     bool ReturnsSet = false;
-    bool HasNamesake = true;  // the name may stand for another routine as well, or for a type
-    int Defaults = 0;         // so many inputs have one, counted from the last
+    bool HasNamesake = false;  // the name may stand for another routine as well
+    int Defaults = 0;          // so many inputs have one, counted from the last
     std::vector<PgRoutineParam> Params;
     PgRoutineParam Result;   // what a function without output parameters returns; its type is void when that is nothing
     PgRoutineParam Element;  // one item of the variadic parameter
