@@ -95,7 +95,7 @@ void TPgSQLLogin::SendStartupMessage() {
         write("client_encoding", settings_.GetClientEncoding());  // which no change of the server's settings replaces
         net_.Out().AppendBE<char>(0);
     }
-    net_.FlushHello();
+    net_.Flush();
 }
 
 // Passwords

@@ -150,14 +150,6 @@ ServerMessage TPgSQLNet::ReadBareError() {
     return {BareError, AsBytes(text.substr(0, text.find('\0')))};
 }
 
-void TPgSQLNet::FlushHello() {
-    try {
-        Flush();
-    } catch (const EPgError&) {
-        if (!vio_->HasData()) throw;
-    }
-}
-
 char TPgSQLNet::PeekByte() {
     Require(1);
     return static_cast<char>(buffer_[position_]);

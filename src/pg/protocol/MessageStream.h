@@ -80,9 +80,6 @@ public:
     std::string FlushWhile(const std::function<bool()>& isWanted);
 
     ServerMessage ReadMessage();
-    // For what begins a session. A server that has no place for it says so and hangs up, perhaps before it has read a word: then
-    // the reason is there to be read, though the flush has failed.
-    void FlushHello();
     char PeekByte();  // the first one of the next message
     char ReadByte();  // the bare answer to an SSL request
     // Messages of more than 64 KB, which no login needs.

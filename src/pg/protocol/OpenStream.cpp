@@ -13,7 +13,7 @@ void StartTls(TPgSQLNet& net, TSSLMode mode) {
         auto message = net.Message(0);
         net.Out().AppendBE<std::int32_t>(SslRequestCode);
     }
-    net.FlushHello();
+    net.Flush();
     if (net.PeekByte() == 'E') throw EPgError(ReadErrorResponse(net.ReadMessage(), net.Parameters.TextEncoding()));
     if (net.ReadByte() != 'S') {
         if (mode != TSSLMode::smPrefer) throw EPgError(TPgSeverity::sFatal, "SSL connection is not allowed");
