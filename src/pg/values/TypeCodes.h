@@ -120,8 +120,6 @@ struct PgBuiltInType {
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid);  // nullptr for any other OID
 std::uint32_t FindElementType(std::uint32_t arrayOid);    // 0 for any other type than an array of a type with a row here
 
-constexpr bool IsTimeStamp(std::uint32_t typeOid) { return typeOid == oidTimeStamp || typeOid == oidTimeStampTZ; }
-
 // The column types that mapping rules may name, with the names that descriptions show.
 extern const TDBTypeInfos PgDBTypeInfos;
 
