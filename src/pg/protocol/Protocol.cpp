@@ -1,5 +1,6 @@
 #include "pg/protocol/Protocol.h"
 
+#include <algorithm>
 #include <array>
 
 #include "crypto/Random.h"
@@ -80,65 +81,36 @@ void TPgSQLProtocol::SetServerVersion(std::string_view version) {
 }
 
 bool TPgSQLProtocol::Listen(int milliseconds) {
+    constexpr int patience = 100;  // of whoever wants it to stop
     CheckUsable();
     ReadSentCloses();
-    {
-        std::lock_guard guard(listenMutex_);
-        if (std::exchange(stopWanted_, false)) return false;
-        isListening_ = true;
-        stopSent_ = false;
-    }
+    const Deadline deadline(milliseconds);
     user_ = this;
-    const auto end = [this] {
-        std::lock_guard guard(listenMutex_);
-        isListening_ = false;
-        return stopSent_;
-    };
     bool heard = false;
     try {
-        if (!Stream().WouldWait() || (milliseconds != 0 && Stream().Vio()->WaitForData(milliseconds))) {
-            while (ReadWhileListening()) {
-                heard = true;
-                if (IsBroken() || Stream().WouldWait()) break;
+        while (!stopWanted_) {
+            for (; !IsBroken() && !Stream().WouldWait(); heard = true) {
+                const auto message = Stream().ReadMessage();
+                if (message.Code == 'E') {
+                    auto lastWords = message;
+                    lastWords.Code = 'N';
+                    HandleUnasked(lastWords);  // for whoever uses the session next
+                    throw ReadErrorResponse(message, TextEncoding());
+                }
+                if (!HandleUnasked(message)) RaiseUnexpectedResponse();
             }
-        }
-        // The answer that StopListening has asked for must not be left for the next request.
-        if (end() && !IsBroken()) {
-            while (ReadWhileListening()) heard = true;
+            const int left = deadline.Left();
+            if (heard || left == 0) break;
+            Stream().Vio()->WaitForData(left < 0 ? patience : std::min(left, patience));
         }
     } catch (...) {
-        end();
         user_ = nullptr;
         Break();
         throw;
     }
+    stopWanted_ = false;
     user_ = nullptr;
     DeliverNotices();
     if (const auto failure = TakeListenerFailure()) std::rethrow_exception(failure);
     return heard;
-}
-
-// False for the answer that StopListening has asked for.
-bool TPgSQLProtocol::ReadWhileListening() {
-    const auto message = Stream().ReadMessage();
-    if (message.Code == 'E') {
-        auto lastWords = message;
-        lastWords.Code = 'N';
-        HandleUnasked(lastWords);  // for whoever uses the session next
-        throw ReadErrorResponse(message, TextEncoding());
-    }
-    if (HandleUnasked(message)) return true;
-    std::lock_guard guard(listenMutex_);
-    if (message.Code != 'Z' || !std::exchange(stopSent_, false)) RaiseUnexpectedResponse();
-    return false;
-}
-
-void TPgSQLProtocol::StopListening() {
-    constexpr std::string_view sync("S\0\0\0\4", 5);
-    std::lock_guard guard(listenMutex_);
-    if (!isListening_) {
-        stopWanted_ = true;
-    } else if (!std::exchange(stopSent_, true)) {
-        Stream().Vio()->Write(AsBytes(sync));
-    }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -54,23 +55,18 @@ public:
 
     // Waits for what the server sends on its own, below 0 without limit, and hands it to the callbacks. False: nothing came.
     bool Listen(int milliseconds);
-    void StopListening();  // from any thread: ends the Listen under way, or else the next one
+    void StopListening() { stopWanted_ = true; }  // from any thread: ends the Listen under way, or else the next one
 
     // For requests that belong together. A record set holds the lock while its command takes it again.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> Lock() { return std::unique_lock(mutex_); }
 
 private:
     void SetServerVersion(std::string_view version);
-    bool ReadWhileListening();
 
     std::shared_ptr<const CancelTarget> cancelTarget_;
     std::optional<bool> hasOwnSession_;
     std::string names_;  // begin with this
     std::uint64_t nameCount_ = 0;
     std::recursive_mutex mutex_;
-
-    std::mutex listenMutex_;  // the three below
-    bool isListening_ = false;
-    bool stopWanted_ = false;  // before Listen was called
-    bool stopSent_ = false;    // while Listen waits: the server's answer wakes it
+    std::atomic<bool> stopWanted_ = false;  // by StopListening
 };

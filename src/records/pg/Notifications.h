@@ -35,7 +35,7 @@ public:
     // nothing came. Raises when the session is lost: alerters that are started afterwards open a new one. What an alerter raises
     // comes out when all have heard of its event; later ones wait for the next call.
     bool DispatchPending(int milliseconds = 0);
-    void BreakWait() { protocol_.StopListening(); }  // the wait under way, or else the next one, ends at once
+    void BreakWait() { protocol_.StopListening(); }  // the wait under way, or else the next one, ends soon
 
 private:
     friend class TPgSQLAlerter;
