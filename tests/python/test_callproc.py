@@ -284,6 +284,14 @@ class CallProcTest(DatabaseTest):
             ("PROCEDURE move(source int, INOUT target int, INOUT other int) " + selects("target * 10", "other * 10"),
              "PROCEDURE move(INOUT other int, INOUT target int, source int) " + selects("other * 10", "target * 10"),
              dict(values, other=3), (1, 20, 30), (1, 20, 30)),
+            # The server takes these by their places, so the catalog is asked each time.
+            ("FUNCTION move(source int, target int, VARIADIC more int[] DEFAULT '{}') " + shown,
+             "FUNCTION move(target int, source int, VARIADIC more int[] DEFAULT '{}') " + shown,
+             values, ("1 2", 1, 2), ("1 2", 2, 1)),
+            ("FUNCTION move(source int, target int, int) " + shown, "FUNCTION move(target int, source int, int) " + shown,
+             dict(values, **{"3": 3}), ("1 2", 1, 2, 3), ("1 2", 2, 1, 3)),
+            ("PROCEDURE move(source int, target int, OUT source int) " + selects("$1 - $2"),
+             "PROCEDURE move(target int, source int, OUT target int) " + selects("$2 - $1"), values, (1, 2, -1), (2, 1, -1)),
         )
         others = self.connect().cursor()
         others.execute("SET search_path = calls")

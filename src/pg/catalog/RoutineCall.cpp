@@ -227,6 +227,11 @@ void PassByName(PgRoutineCall& call) {
 
 }  // namespace
 
+bool PgRoutineCall::DependsOnOrder() const {
+    return std::ranges::any_of(Items,
+                               [](const Item& item) { return item.IsPassed && !item.IsNamed && !item.Param->Name.empty(); });
+}
+
 std::string GetTypeNameFor(const Variant& value) {
     constexpr std::pair<std::uint32_t, const char*> usual[] = {
         {oidInt4, "int"}, {oidInt8, "bigint"}, {oidFloat8, "float"}, {oidBool, "boolean"}};

@@ -31,6 +31,8 @@ struct PgRoutineCall {
     };
     const PgRoutine* Routine = nullptr;
     std::vector<Item> Items;  // without the inputs for which defaults are taken
+
+    bool DependsOnOrder() const;  // a parameter with a name gets its value by its place
 };
 
 // The call of the routine that takes these arguments, and whose types suit them best; among equals the first one.

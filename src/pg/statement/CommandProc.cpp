@@ -134,6 +134,7 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     if (const auto* routines = number == 0 ? known.Find(routineName, changes) : nullptr) {
         try {
             call = ChooseRoutine(*routines, arguments);
+            if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
         } catch (const Exception&) {
             // By now there may be one that takes these arguments.
         }
