@@ -25,18 +25,23 @@ public:
     void Stop() { thread_.reset(); }  // waits for the thread, unless it asks for this itself
 
     // Waits until isDone, which is asked under the lock. False when time is over first. A handler on the thread itself receives
-    // on: else what it waits for would never come. So does everybody where no thread can be made.
+    // on: else what it waits for would never come. So does everybody where no thread can be made, one at a time.
     template <class Predicate> bool WaitFor(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone) {
-        if (!isAlone_ && id_ != std::this_thread::get_id()) return WaitUntil(changed_, lock, deadline, isDone);
         constexpr int longest = 100;  // milliseconds: other threads may change something, too
-        for (int left = -1; !isDone();) {
+        const auto self = std::this_thread::get_id();
+        const auto mayReceive = [&] { return id_ == self || (isAlone_ && id_ == std::thread::id()); };
+        for (int left = -1;;) {
+            if (!WaitUntil(changed_, lock, deadline, [&] { return isDone() || mayReceive(); })) return false;
+            if (isDone()) return true;
             if (left == 0) return false;
             left = deadline.Left();
+            const auto outer = id_.exchange(self);
             lock.unlock();
             receive_(Deadline(left < 0 ? longest : std::min(left, longest)));
             lock.lock();
+            id_ = outer;
+            Notify();  // another one may go on
         }
-        return true;
     }
 
 private:

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sys/resource.h>
 
 #include <future>
+#include <latch>
 #include <thread>
 
 #include "SshServer.h"
@@ -745,6 +747,35 @@ TEST(SSHClient, LeavesTheSessionToTheParentProcess) {
     shell.WriteString("parent");
     EXPECT_EQ(answer.get(), "parent");
     EXPECT_FALSE(connection->IsClosed());
+}
+
+// As in some containers. Then those who wait receive, one at a time.
+TEST(SSHClient, ServesManyThreadsWhereNoMoreCanBeMade) {
+    const SshServer server;
+    const auto options = server.Options();
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(60);
+        TQsSSHClient client(options);
+        std::latch isLimited(1);
+        std::atomic<int> complete = 0;
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 3; ++i) {
+            threads.emplace_back([&] {
+                isLimited.wait();
+                complete += RunCommand(client, "head -c 3000000 /dev/zero").size() == 3'000'000;
+            });
+        }
+        const rlimit one{1, 1};
+        if (getuid() == 0 && setuid(54321) != 0) _exit(2);  // root may have any number
+        if (setrlimit(RLIMIT_NPROC, &one) != 0 || StartIfPossible([](const std::stop_token&) {})) _exit(3);
+        isLimited.count_down();
+        threads.clear();
+        _exit(complete == 3 ? 0 : 1);
+    }
+    int status = -1;
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
 }
 
 // Whatever the threads of the parent were doing, and had locked, at that moment.
