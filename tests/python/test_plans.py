@@ -9,7 +9,7 @@ import postgresql
 from postgresql import connection_pool
 from database import DatabaseTest, connect, create_table, psql, run_program
 
-PLANS = "SELECT count(*) FROM pg_prepared_statements"
+PLANS = "SELECT count(*) FROM pg_prepared_statements WHERE statement NOT LIKE '%pg_prepared%'"  # It may have one itself.
 RUNS = 20  # After which a statement has a plan, and the server uses the same one for all values.
 
 
