@@ -71,6 +71,9 @@ public:
     Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const;
     void SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const;
 
+    // Called when a copy is inserted: what has been changed in it must not change in the original.
+    virtual void PartFrom(const Item& /*original*/, RecBuf& /*copy*/) const {}
+
     // Compares two values that are not null: -1, 0 or 1. A text or the text of a field is compared with the text of anything.
     virtual int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                           TCompareOptions options) const;

@@ -273,6 +273,7 @@ void TMemData::InsertRecord(RecBuf& record) {
     VK_ASSERT(view.Records, "There are no fields", "MemData");
     const auto records = storage_;
     const auto checkRecords = [&] { VK_ASSERT(storage_ == records, "The records were closed", "MemData"); };
+    if (const auto* original = record.GetOriginal()) GetOwner().GetInterpreter().PartFrom(*original, record);
     Calculate(record);
     checkRecords();
     const bool keeps = KeepsChanges();

@@ -67,6 +67,7 @@ public:
     const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) override;
     Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const override;
     bool HasExactValue(const TFieldDesc& field) const override;
+    void PartFrom(const Item& original, RecBuf& copy) const override;
     // The server's order of its own types.
     int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                   TCompareOptions options) const override;

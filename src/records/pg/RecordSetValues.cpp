@@ -138,6 +138,18 @@ void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& 
     });
 }
 
+// A large object that is no longer the same gets a place of its own on the server.
+void TPgSQLRecordSet::PartFrom(const Item& original, RecBuf& copy) const {
+    for (const auto& field : Fields()) {
+        const auto &before = original.Cells()[field->FieldNo - 1], &cell = copy.Cells()[field->FieldNo - 1];
+        auto* object = FindChangedObject(*field, cell);
+        if (!object || InternalCompareFieldValue(before, dtPgLargeObject, cell, dtPgLargeObject, {}) != 0) continue;
+        const auto own = New<TPgSQLLargeObject>(command_.GetConnection());
+        own->Assign(*object);
+        StoreBlob(*field, copy, *own);
+    }
+}
+
 // Values for statements
 
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& record) const {

@@ -454,4 +454,41 @@ TEST_F(StoredObjectTest, CachedUpdatesWaitForTheirStatement) {
     EXPECT_EQ(left(), "-,0;");
 }
 
+// A copy of the record whose file is replaced or cleared there, or was in the original before that has been undone.
+TEST_F(StoredObjectTest, CopiesLeaveTheObjectOfTheirOriginalAlone) {
+    for (const std::string text : {"new", ""}) {
+        for (const bool isEditedBefore : {false, true}) {
+            SCOPED_TRACE(text + (isEditedBefore ? ", edited before" : ""));
+            Run("TRUNCATE files");
+            Run("INSERT INTO files VALUES (1, lo_from_bytea(0, 'old'))");
+            TPgSQLRecordSet rows(connection);
+            TCustomPgSQLGenerator generator(rows);
+            rows.OnApplyRecord = [&](const TRecordUpdate& update) {
+                TPgSQLCommand command(connection);
+                generator.GenerateSQL(update).SetTo(command);
+                command.Execute();
+                return TUpdateRecAction::urApplied;
+            };
+            rows.GetCommand().SetSQL("SELECT id, content FROM files");
+            rows.Open();
+            rows.SetCachedUpdates(true);
+            rows.SetRecordNo(1);
+            auto record = rows.GetRecord();
+            const auto blob = rows.GetBlob(rows.Fields()[1], record);
+            text.empty() ? blob->Clear() : blob->SetAsString(text);
+            rows.SetBlob(rows.Fields()[1], record, *blob);
+            if (isEditedBefore) {
+                rows.UpdateRecord(record);
+                record = rows.GetRecord();
+                rows.RevertRecord();
+            }
+            rows.PutFieldAsVariant(rows.Fields()[0], record, 2);
+            rows.AppendRecord(record);
+            rows.ApplyUpdates();
+            EXPECT_EQ(Run("SELECT id, convert_from(lo_get(content), 'UTF8') FROM files ORDER BY id"),
+                      "1,old;2," + (text.empty() ? "-" : text) + ";");
+        }
+    }
+}
+
 }  // namespace
