@@ -8,19 +8,12 @@
 
 // Keywords that PostgreSQL adds. Codes from kwFirstType on are names of types.
 enum PgKeyword : int {
-    kwAlter = 1000,
-    kwBetween,
-    kwCall,
-    kwCopy,
+    kwBetween = 1000,
     kwCreate,
     kwCross,
     kwILike,
     kwLike,
-    kwMaterialized,
     kwMerge,
-    kwShow,
-    kwStdin,
-    kwStdout,
     kwWindow,
     kwFirstType = 1100,
 };

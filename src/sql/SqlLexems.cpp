@@ -10,14 +10,15 @@ bool BeginsClause(const SqlLexem& lexem) {
 }
 
 // Behind INTO, a dot and the AS of a column stands a name. So is a SET without UPDATE, and what begins a clause elsewhere:
-// f(a, insert).
+// f(a, insert). BY belongs to the word in front of it.
 bool IsName(const SqlLexem& lexem) {
     const auto& before = *lexem.Before;
     const bool isRecursive = before.Is("RECURSIVE") && before.Before->Is(kwWith);
     const bool isListed = BeginsClause(lexem) && (isRecursive || before.Is(",", "=>", kwWith, kwSet, kwWhere, kwAnd, kwOr));
     const bool isAlias = before.Is(kwAs) && before.Clause->Is(kwSelect, kwDistinct, kwFrom, kwReturning);
     const bool isNamed = lexem.IsWord() && (isAlias || before.Is(syDot, kwInto));
-    return isListed || isNamed || (lexem.Code == kwSet && lexem.Clause->Code != kwUpdate);
+    const bool isFree = lexem.Code == kwBy && !before.Is(kwOrder, kwGroup, "PARTITION");
+    return isListed || isNamed || isFree || (lexem.Code == kwSet && lexem.Clause->Code != kwUpdate);
 }
 
 }  // namespace

@@ -2,22 +2,20 @@
 
 #include "runtime/Lexer.h"
 
-// The codes that the lexer returns for the keywords of SQL, in the order of SqlWords. Providers add their own.
+// The codes that the lexer returns for the keywords of SQL, in the order of SqlWords. Providers add their own. Words that may
+// name a column everywhere, such as BEGIN and FIRST, have none.
 enum SqlKeyword : int {
     kwAll = 100,
     kwAnd,
     kwAs,
     kwAsc,
-    kwBegin,
     kwBy,
     kwCase,
-    kwCommit,
     kwDelete,
     kwDesc,
     kwDistinct,
     kwElse,
     kwEnd,
-    kwExecute,
     kwFetch,
     kwFor,
     kwFrom,
@@ -31,40 +29,32 @@ enum SqlKeyword : int {
     kwJoin,
     kwLeft,
     kwLimit,
-    kwLock,
-    kwMinus,
     kwNot,
     kwOffset,
     kwOn,
     kwOr,
     kwOrder,
     kwOuter,
-    kwRelease,
     kwReturning,
     kwRight,
-    kwRollback,
-    kwSavepoint,
     kwSelect,
     kwSet,
     kwThen,
     kwTo,
-    kwTransaction,
     kwUnion,
     kwUpdate,
     kwWhen,
     kwWhere,
     kwWith,
     kwValues,
-    kwConflict,
-    kwFirst,
     kwExcept,
     kwIntersect,
     kwOnly,
 };
 inline constexpr std::string_view SqlWords =
-    "ALL AND AS ASC BEGIN BY CASE COMMIT DELETE DESC DISTINCT ELSE END EXECUTE FETCH FOR FROM FULL GROUP HAVING INNER INSERT "
-    "INTO IS JOIN LEFT LIMIT LOCK MINUS NOT OFFSET ON OR ORDER OUTER RELEASE RETURNING RIGHT ROLLBACK SAVEPOINT SELECT SET THEN "
-    "TO TRANSACTION UNION UPDATE WHEN WHERE WITH VALUES CONFLICT FIRST EXCEPT INTERSECT ONLY";
+    "ALL AND AS ASC BY CASE DELETE DESC DISTINCT ELSE END FETCH FOR FROM FULL GROUP HAVING INNER INSERT INTO IS JOIN LEFT LIMIT "
+    "NOT OFFSET ON OR ORDER OUTER RETURNING RIGHT SELECT SET THEN TO UNION UPDATE WHEN WHERE WITH VALUES EXCEPT INTERSECT "
+    "ONLY";
 
 // The words of a text, with codes that count up.
 template <const std::string_view& Text> constexpr auto ListWords(int firstCode) {
@@ -101,7 +91,7 @@ struct SqlLexerConfig : LexerConfig {
     std::span<const int> Clauses;       // words that begin a clause behind FROM
     std::span<const int> JoinKeywords;  // words between the tables of a FROM clause
 };
-inline constexpr int SqlClauses[] = {kwWhere, kwGroup, kwHaving, kwUnion, kwMinus, kwOrder, kwLimit, kwOffset, kwFetch, kwFor};
+inline constexpr int SqlClauses[] = {kwWhere, kwGroup, kwHaving, kwUnion, kwOrder, kwLimit, kwOffset, kwFetch, kwFor};
 inline constexpr int SqlJoinKeywords[] = {kwFull, kwInner, kwJoin, kwLeft, kwOuter, kwRight};
 inline constexpr SqlLexerConfig SqlLexer{
     {.Symbols = SqlSymbols, .Keywords = SqlKeywords, .Classes = MakeCharClasses("'", "\"", "#$"), .LineComment = "--"},

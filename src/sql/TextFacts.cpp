@@ -11,13 +11,12 @@ namespace {
 
 // What the statement is that begins there, by its words outside brackets.
 TParsedSQLType FindType(const SqlLexem& first) {
-    const auto has = [&](int code, int before = 0) {  // right behind that one, unless it is 0
+    const auto has = [&](int code, auto... behind) {  // with one of these words behind it, if there are any
         for (const auto* lexem = &first; !lexem->Is(lkEnd, sySemicolon); lexem = lexem->End->Behind) {
-            if (lexem->Code == code && (before == 0 || lexem->Before->Code == before)) return true;
+            if (lexem->Code == code && (sizeof...(behind) == 0 || (lexem->Behind->Is(behind) || ...))) return true;
         }
         return false;
     };
-    const auto isStream = [&](int direction) { return has(kwStdin, direction) || has(kwStdout, direction); };
     const bool isReturning = has(kwReturning);
     switch (first.Code) {
         case kwWith: {
@@ -29,7 +28,7 @@ TParsedSQLType FindType(const SqlLexem& first) {
         case kwSelect:
             return has(kwInto) ? qtSelectInto : has(kwFrom) ? qtSelect : qtSelectProc;
         case kwInsert:
-            if (has(kwConflict, kwOn)) return isReturning ? qtInsertOnConflictReturning : qtInsertOnConflict;
+            if (has(kwOn, "CONFLICT")) return isReturning ? qtInsertOnConflictReturning : qtInsertOnConflict;
             return isReturning ? qtInsertReturning : qtInsert;
         case kwUpdate:
             return isReturning ? qtUpdateReturning : qtUpdate;
@@ -38,18 +37,17 @@ TParsedSQLType FindType(const SqlLexem& first) {
         case kwMerge:
             return qtMerge;
         case syOpen:
-        case kwShow:
         case kwValues:
             return qtSelect;
-        case kwCall:
-            return qtCallProc;
-        case kwExecute:
-            return qtExecuteBlock;
-        case kwCopy:  // the server takes STDIN and STDOUT for both directions
-            return isStream(kwFrom) ? qtCopyIn : isStream(kwTo) ? qtCopyOut : qtUnknown;
         default:
-            return first.Is("TABLE") ? qtSelect : qtUnknown;
+            break;
     }
+    if (first.Is("SHOW", "TABLE")) return qtSelect;
+    if (first.Is("CALL")) return qtCallProc;
+    if (first.Is("EXECUTE")) return qtExecuteBlock;
+    if (!first.Is("COPY")) return qtUnknown;
+    // The server takes both words for both directions.
+    return has(kwFrom, "STDIN", "STDOUT") ? qtCopyIn : has(kwTo, "STDIN", "STDOUT") ? qtCopyOut : qtUnknown;
 }
 
 // What may stand in front of a bracket: words of SQL, and functions that everyone knows.
@@ -93,12 +91,14 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
     const auto& first = *lexems.begin();
     const bool createsTable = first.Is("CREATE") && (first.Behind->Is("TABLE") || first.Behind->Behind->Is("TABLE"));
     const bool holdsQuery = first.Is("DECLARE", "EXPLAIN") || (createsTable && lexems.Has(kwSelect));
-    TextFacts facts{.CallsOnlyKnownFunctions = first.Code != kwCall,
-                    .MaySetConfig = Mentions(text, "set_config"),
-                    .AddsRows = lexems.Has(kwInsert) || lexems.Has(kwMerge),
-                    .IsShow = first.Code == kwShow,
-                    .RollsBack = first.Is("ROLLBACK", "ABORT"),
-                    .HoldsQuery = holdsQuery && !lexems.Has(kwExecute)};  // that of a prepared statement takes none
+    const auto isExecute = [](const SqlLexem& lexem) { return lexem.Is("EXECUTE"); };
+    TextFacts facts{
+        .CallsOnlyKnownFunctions = !first.Is("CALL"),
+        .MaySetConfig = Mentions(text, "set_config"),
+        .AddsRows = lexems.Has(kwInsert) || lexems.Has(kwMerge),
+        .IsShow = first.Is("SHOW"),
+        .RollsBack = first.Is("ROLLBACK", "ABORT"),
+        .HoldsQuery = holdsQuery && std::ranges::none_of(lexems, isExecute)};  // that of a prepared statement takes none
     bool setsOwn = false, setsOthers = false;  // variables of the program, and settings that may mean something
     for (const auto& lexem : lexems) {
         const auto& before = *lexem.Before;

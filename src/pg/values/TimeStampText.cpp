@@ -74,7 +74,7 @@ std::optional<ParsedTimeStamp> ParseIso(std::string_view text) {
     const bool hasDate = text.find(':') != 2;
     if (hasDate) {
         constexpr int beyondLast = 10'000'000;
-        for (fields.Year = take(4); at != end && IsDigit(*at) && fields.Year < beyondLast; ++at)
+        for (fields.Year = take(4); isRight && at != end && IsDigit(*at) && fields.Year < beyondLast; ++at)
             fields.Year = fields.Year * 10 + (*at - '0');
         if (isBC) fields.Year = 1 - fields.Year;
         isRight &= skip('-');

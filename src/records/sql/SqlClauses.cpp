@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    static bool IsSetOperator(int code) { return code == kwUnion || code == kwMinus || code == kwExcept || code == kwIntersect; }
+    static bool IsSetOperator(int code) { return code == kwUnion || code == kwExcept || code == kwIntersect; }
     static bool FollowsOrder(int code) {
         return code == kwLimit || code == kwOffset || code == kwFetch || code == kwFor || code == kwReturning;
     }

@@ -73,6 +73,7 @@ TEST(CommandText, FindsMarkersBesideColumns) {
         {"SELECT ?::date + 1, CAST(? AS date), CAST(? + 1 AS date), a[?:2], (?)::date", "cc--c"},
         {"SELECT 1 WHERE a + b = ? AND f(a) = ? AND a::date = ? AND a[1] = ? AND a AT TIME ZONE z = ? AND -a = ?", "------"},
         {"SELECT 1 WHERE ? = f(a) AND ? = a + 1 AND ? = a::date AND 1 + ? = a AND ? = a[1]", "-----"},
+        {"SELECT 1 WHERE begin = ? AND by < ? OR ? > first AND copy IN (?) ORDER BY show = ?, transaction = ?", "cccccc"},
         {"SELECT ?, f(?), coalesce(?, a) FROM f(?) ORDER BY ? LIMIT ? OFFSET ?", "-------"},
         {"INSERT INTO t (a, b) VALUES (?, ? + 1), (f(?), (?)), (DEFAULT, ?)", "s--ss"},
         {"INSERT INTO t VALUES (? IS NULL, ? IN (1, 2), ? AND ?, ? BETWEEN 1 AND ?)", "u-----"},
