@@ -423,6 +423,7 @@ class ExecutemanyTest(DatabaseTest):
             ("UPDATE batch SET b = :b WHERE a = :a", [("x", 1000), ("y", 2000)]),
             ("DELETE FROM batch WHERE a = :a", [(1000,), (3000,)]),
             ("INSERT INTO batch (c) VALUES (:c)", [(0.1 + 0.2,), (1.7976931348623157e308,), (float("nan"),)]),
+            ("INSERT INTO batch VALUES (:a, :b)", [(1, 5), (False, datetime.date(2024, 2, 3)), (2.0, 2.5), (None, "x"), ("4", True)]),
         ]
         for statement, rows in statements:
             with self.subTest(statement, rows=len(rows)):

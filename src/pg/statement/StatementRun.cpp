@@ -55,33 +55,30 @@ std::uint32_t StatementRun::GetKind(std::size_t param, int item) const {
 }
 
 ParameterTypes StatementRun::GetKinds(int item) const {
-    ParameterTypes kinds(sql_.Bound.size());
+    auto kinds = columnKinds_;
     for (std::size_t i = 0; i < kinds.size(); ++i) {
-        kinds[i] = GetKind(i, item);
-        const auto column = columnKinds_.empty() ? 0 : columnKinds_[i];
-        const bool isNumber = IsIntegerType(kinds[i]) && IsNumberType(column);
-        if (isNumber || (column != 0 && GetValue(i, item).IsNull())) kinds[i] = column;
+        if (kinds[i] == 0 || GetValue(i, item).IsText()) kinds[i] = GetKind(i, item);
     }
     return kinds;
 }
 
-// Of the values of a batch that go into columns. Among others None and integers count as these, so that all rows run as one text.
+// Of the values of a batch that go into columns. All but texts are of one kind there, so that the rows run as one text.
 void StatementRun::FindColumnKinds() {
-    const int end = options_.Item + options_.Items;
     columnKinds_.assign(sql_.Bound.size(), 0);
+    if (options_.Items == 1) return;
     for (std::size_t i = 0; i < columnKinds_.size(); ++i) {
         if (sql_.Places[i] != MarkerPlace::Stored) continue;
         auto& kind = columnKinds_[i];
-        for (int item = options_.Item; (kind == 0 || IsIntegerType(kind)) && item < end; ++item) {
+        for (int item = options_.Item; item < options_.Item + options_.Items && kind != oidUnknown; ++item) {
             const auto other = GetKind(i, item);
-            if (kind == 0 || IsNumberType(other)) kind = other;
+            if (other != 0 && other != kind) kind = kind == 0 ? other : std::uint32_t{oidUnknown};
         }
     }
 }
 
 void StatementRun::SplitItems(const ParameterTypes& declaredTypes) {
     const int end = options_.Item + options_.Items;
-    if (options_.Items > 1) FindColumnKinds();
+    FindColumnKinds();
     const bool isRemembered = text_ == &sql_.Text && declaredTypes.empty();
     for (int item = options_.Item; item < end; item = ranges_.back().End) {
         const auto kinds = declaredTypes.empty() ? GetKinds(item) : declaredTypes;
