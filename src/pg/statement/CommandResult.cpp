@@ -2,7 +2,7 @@
 
 void CommandResult::Restart() {
     RowsAffected = LastInsertOID = 0;
-    HasRun = HasFields = IsSuspended = false;
+    HasFields = IsSuspended = false;
     Descriptions.clear();
     Counts.clear();
 }
@@ -18,5 +18,4 @@ void CommandResult::OnComplete(const CommandTag& tag) {
     if (tag.CommandName != "SELECT") RowsAffected += tag.RowsAffected.value_or(0);
     if (WantsCounts) Counts.push_back(tag.RowsAffected.value_or(1));  // a call returns one row
     LastInsertOID = tag.LastInsertOID;
-    HasRun = true;
 }

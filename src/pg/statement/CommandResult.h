@@ -17,7 +17,6 @@ public:
     bool WantsCounts = false;
     std::vector<std::int64_t> Counts;  // when they are wanted: of each statement, how many rows it has returned or changed
     std::int64_t LastInsertOID = 0;
-    bool HasRun = false;                             // a statement of the text
     bool HasFields = false;                          // the server described columns
     std::vector<StatementDescription> Descriptions;  // one for each DescribeStatement
     bool IsSuspended = false;                        // the portal has more rows
