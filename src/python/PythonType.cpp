@@ -10,8 +10,7 @@ using enum TPythonType;
 TPythonType GetPythonType(PyObject* value) {
     if (!value) return ptUnknown;
     if (value == Py_None) return ptNone;
-    const TPythonType type = ClassifyPythonTypeObject(Py_TYPE(value));
-    return type == ptUnknown && PyCallable_Check(value) ? ptCallable : type;
+    return ClassifyPythonTypeObject(Py_TYPE(value));
 }
 
 // A subclass counts as its base, so what derives from another type of the list stands before it: bool is an int, too.
@@ -36,7 +35,7 @@ TPythonType ClassifyPythonTypeObject(PyTypeObject* type) {
     if (type == &NaNType) return ptNaN;
     if (type == &InfinityType) return ptInfinity;
     if (type == &NegInfinityType) return ptNegInfinity;
-    return type->tp_iternext ? ptIterator : ptUnknown;
+    return ptUnknown;
 }
 
 TDataType PythonTypeToDataType(TPythonType type) {

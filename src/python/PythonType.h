@@ -24,8 +24,6 @@ enum class TPythonType : std::uint8_t {
     ptDict,
     ptDbType,
     ptDescription,
-    ptCallable,
-    ptIterator,
     ptSpecific,  // the module's own types for the server's values
     ptNaN,
     ptInfinity,

@@ -96,7 +96,6 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
         .CallsOnlyKnownFunctions = !first.Is("CALL"),
         .MaySetConfig = Mentions(text, "set_config"),
         .AddsRows = lexems.Has(kwInsert) || lexems.Has(kwMerge),
-        .IsShow = first.Is("SHOW"),
         .RollsBack = first.Is("ROLLBACK", "ABORT"),
         .HoldsQuery = holdsQuery && std::ranges::none_of(lexems, isExecute)};  // that of a prepared statement takes none
     bool setsOwn = false, setsOthers = false;  // variables of the program, and settings that may mean something

@@ -26,7 +26,6 @@ struct TextFacts {
     bool HasSet = false;            // one of the statements may be a SET, or end one: RESET, DO, COMMIT...
     bool AddsRows = false;          // an INSERT or MERGE is in it
     bool MayStore = true;           // its values, or takes them as a column would: all but a SELECT without WITH and INTO
-    bool IsShow = false;            // begins with SHOW
     bool RollsBack = false;         // begins with ROLLBACK or ABORT
     bool HoldsQuery = false;        // is no query but takes values for one: DECLARE, EXPLAIN, CREATE TABLE ... AS
 

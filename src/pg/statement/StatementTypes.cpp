@@ -75,7 +75,7 @@ bool ChangeFloat(const ParsedSql& sql, const EPgError& refusal, KnownStatement& 
 void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime, KnownStatement& known) {
     constexpr TParsedSQLType silent[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete};
     known = {.Kinds = kinds, .Types = kinds};
-    known.HasStyles = !sql.IsShow && std::ranges::find(silent, sql.Type) == std::end(silent);
+    known.HasStyles = std::ranges::find(silent, sql.Type) == std::end(silent);
     if (!sql.TakesValues()) return void(known.Types.assign(kinds.size(), 0));
     const bool areMomentsConstants = AreMomentsConstants(sql, kinds);
     bool areSure = true;
