@@ -33,7 +33,6 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
 
 void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTypes) {
     text_ = &text;
-    mayTry_ = declaredTypes.empty();
     AskForLists();
     SplitItems(declaredTypes);
     try {
@@ -90,7 +89,8 @@ void StatementRun::SplitItems(const ParameterTypes& declaredTypes) {
         ranges_.push_back({item, next, known.get()});
     }
     // Other tables and settings may have other types. What is known for some of the values may be older than a change of a table.
-    if (!IsSure() || !HaveSameColumns()) Forget();
+    const bool isOld = std::ranges::any_of(known_, [this](const auto& known) { return known.second->Session != changes_; });
+    if (isOld || !HaveSameColumns()) Forget();
     if (!declaredTypes.empty()) GetFirst().Types = declaredTypes;
 }
 
@@ -117,6 +117,17 @@ bool HasStyle(std::uint32_t typeOid) {
 bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasStyle(typeOid)) || typeOid == oidBool; }
 
 }  // namespace
+
+// What the run has brought serves the next one, whatever becomes of its rows.
+void StatementRun::LearnFromRun() const {
+    auto& known = GetFirst();
+    if (!HasBound()) known.Plan = {};  // the server may have none
+    if (!HasBound() || result_.Descriptions.empty()) return;
+    const auto& answer = result_.Descriptions.front();
+    // Another session has altered a table, and for the next run the text is as good as new.
+    if (!known.IsNew() && answer.ParamTypes != known.ParamTypes) return known.Session.reset();
+    if (known.IsNew() || answer.Columns != known.Columns) Learn(answer, known);
+}
 
 // Notes what the next run must know of the description.
 void StatementRun::Learn(const StatementDescription& description, KnownStatement& known) const {
@@ -155,10 +166,6 @@ void StatementRun::Forget() const {
 
 // Running
 
-bool StatementRun::IsSure() const {
-    return std::ranges::all_of(known_, [this](const auto& known) { return known.second->Session == changes_; });
-}
-
 // All rows of a batch are read as the first one.
 bool StatementRun::HaveSameColumns() const {
     constexpr auto typeOf = &TPgSQLItemDesc::TypeOID;
@@ -170,13 +177,16 @@ bool StatementRun::HaveSameColumns() const {
 // False when the server must describe the texts first.
 bool StatementRun::FindWay() {
     auto& known = GetFirst();
-    const bool isBatch = options_.Items > 1, isGivenUp = hasAsked_ && !mayTry_;
-    const auto isOpen = [](const auto& range) { return range.Known->IsNew() && IsOpen(*range.Known); };
+    const bool isBatch = options_.Items > 1;
+    const bool isNew = std::ranges::any_of(ranges_, [](const auto& range) { return range.Known->IsNew(); });
+    const bool isOpen =
+        std::ranges::any_of(ranges_, [](const auto& range) { return range.Known->IsNew() && IsOpen(*range.Known); });
     const bool takesNone = !sql_.Bound.empty() && !sql_.TakesValues();
-    if (!hasAsked_ && (takesNone || (mayTry_ && std::ranges::any_of(ranges_, isOpen)))) return false;
+    if (search_ == Search::Begun && (isOpen || takesNone)) return false;
+    const bool isTried = isNew && search_ != Search::Over;
     // No savepoint protects a batch, and its texts must return the same columns.
-    if (isBatch && !IsSure() && !isGivenUp && (status_ == 'T' || ranges_.size() > 1)) return false;
-    way_ = {.IsTrial = status_ == 'T' && !isBatch && !IsSure() && mayTry_ && !sql_.Bound.empty()};
+    if (isBatch && isTried && (status_ == 'T' || ranges_.size() > 1)) return false;
+    way_ = {.IsTrial = isTried && status_ == 'T' && !isBatch && !sql_.Bound.empty()};
 
     // Formats that do not fit the columns any more are refused, which costs a round trip or an open transaction, and what has
     // changed data must be readable. Any type has a text. In most date styles that names a time zone, and does not always tell
@@ -185,9 +195,9 @@ bool StatementRun::FindWay() {
         result_.WantsTexts || !known.HasStyles ||
         (connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0));
     const bool mustFit = sql_.ChangesData() || (known.ResultFormats.size() > 1 && status_ != 'I');
-    if (!result_.WantsTexts && !known.IsNew() && (hasAsked_ || !mustFit)) {
+    if (!result_.WantsTexts && !known.IsNew() && (search_ == Search::Asked || !mustFit)) {
         way_.Formats = known.ResultFormats;
-    } else if (!readsTexts && !isGivenUp) {
+    } else if (!readsTexts && search_ != Search::Over) {
         return false;
     }
     // In an open transaction the server would not look for partitions that have come since, and refuse the rows that belong
@@ -210,35 +220,22 @@ bool StatementRun::TryToRun() {
     auto& known = GetFirst();
     request_.emplace(protocol_, result_);
     connection_.GetInternalTransaction().AddBegin(*request_);
-    // What the run has brought serves the next one, whatever becomes of its rows.
-    const auto learn = [&] {
-        if (!HasBound()) known.Plan = {};  // the server may have none
-        if (!HasBound() || result_.Descriptions.empty()) return;
-        const auto& answer = result_.Descriptions.front();
-        // Another session has altered a column, and the next run asks again.
-        if (!known.IsNew() && answer.ParamTypes != known.ParamTypes) return Forget();
-        if (!IsSure() || answer.Columns != known.Columns) Learn(answer, known);
-    };
     const auto start = StatementPlan::Clock::now();
     try {
-        const OnFailure learnOnFailure(learn);
+        const OnFailure learn([this] { LearnFromRun(); });
         AddText();
         AddItems();
         request_->Run();
     } catch (const EConvertError&) {
-        if (HasBound()) throw;  // a row cannot be read
-        const bool isSure = hasAsked_ || known.IsNew();
-        Forget();  // by now another type may take the value
-        request_.reset();
-        if (isSure || !UndoAttempt(protocol_, status_, false)) throw;
-        return false;
+        if (!HasBound()) known.Session.reset();  // by the next run another type may take the value
+        throw;
     } catch (const EPgError& error) {
         if (HasBound()) throw;
         const bool isSaved = way_.IsTrial && !request_->RefusedValues();
         if (!GoesAgain(error) || !UndoAttempt(protocol_, status_, isSaved)) throw;
         return false;
     }
-    learn();
+    LearnFromRun();
     if (options_.Items == 1) known.Plan.HasRun(StatementPlan::Clock::now() - start);
     return true;
 }
@@ -251,23 +248,25 @@ bool StatementRun::GoesAgain(const EPgError& error) {
     if (!known.IsNew()) {
         // A value is refused for what it is, unless a plan or the column beside it reads it as what it was.
         const bool isAboutValue = code.starts_with("22") || code.starts_with("23");
-        if (hasAsked_ || !MayBeOurFault(code) || (isAboutValue && !way_.Statement.IsParsed && !IsOpen(known))) return false;
+        const bool isOurs = MayBeOurFault(code) && (!isAboutValue || way_.Statement.IsParsed || IsOpen(known));
+        if (search_ != Search::Begun || !isOurs) return false;
         Forget();
         return true;
     }
-    if (!mayTry_ || request_->RefusedValues()) return false;
+    if (search_ == Search::Over || request_->RefusedValues()) return false;
     if (FindOtherTypes(sql_, error, known)) {
-        hasAsked_ = false;  // about these
+        search_ = Search::Begun;  // with these
         return true;
     }
+    if (search_ == Search::Begun && !way_.IsTrial) return false;
     GiveUp();
-    return way_.IsTrial || hasAsked_;
+    return true;
 }
 
 // What is wrong in itself goes once more with its constants, which the error is about then, and outside of the trial: that ends
 // the transaction and frees its locks.
 void StatementRun::GiveUp() {
-    mayTry_ = false;
+    search_ = Search::Over;
     for (const auto& [kinds, known] : known_) {
         known->Text.clear();
         for (std::size_t i = 0; i < kinds.size(); ++i) {
@@ -278,11 +277,11 @@ void StatementRun::GiveUp() {
 
 // Has the server describe the texts with the types that they take. What it refuses is refused once more when it runs.
 void StatementRun::Ask() {
-    hasAsked_ = true;
+    search_ = Search::Asked;
     std::vector<StatementDescription> answers;
     while (const auto refusal = TryDescribing(answers)) {
         auto& refused = *std::next(known_.begin(), std::ssize(answers))->second;
-        if (!mayTry_ || !FindOtherTypes(sql_, *refusal, refused)) return GiveUp();
+        if (!FindOtherTypes(sql_, *refusal, refused)) return GiveUp();
     }
     auto answer = answers.begin();
     for (const auto& [kinds, known] : known_) {
@@ -295,7 +294,7 @@ void StatementRun::Ask() {
         }
         LearnTypes(open);
         Learn(*answer++, *known);
-        if (mayTry_ && DeclareMore(sql_, *known)) known->Session.reset();  // so the text is a new one
+        if (DeclareMore(sql_, *known)) known->Session.reset();  // so the text is a new one
     }
 }
 

@@ -61,14 +61,18 @@ private:
     KnownStatement& GetFirst() const { return *ranges_.front().Known; }
     const std::string& GetText(const KnownStatement& known) const { return known.Text.empty() ? *text_ : known.Text; }
 
+    // For types that the server takes.
+    enum class Search : std::uint8_t {
+        Begun,  // with what is known of the text, or taken for granted
+        Asked,  // the server has just described it
+        Over,   // it runs as it is
+    };
     // How a request runs the items.
     struct Way {
         bool IsTrial = false;        // a savepoint protects the open transaction while the server reads the text
         ServerPlans::Use Statement;  // for the first item: the unnamed one, a plan or that of a trial
         std::span<const std::int16_t> Formats = {&TextFormat, 1};  // of the columns
     };
-    // Not of a new text, nor when its names may mean other tables by now.
-    bool IsSure() const;
     bool HasBound() const { return request_ && request_->Bound() > 0; }  // from then on something may have run
     bool HaveSameColumns() const;
     bool FindWay();
@@ -77,6 +81,7 @@ private:
 
     void Ask();
     std::optional<EPgError> TryDescribing(std::vector<StatementDescription>& answers);
+    void LearnFromRun() const;
     void Learn(const StatementDescription& description, KnownStatement& known) const;
     void LearnTypes(const ParameterTypes& oids) const;
     TPgSQLItemDescs AskForColumns() const;
@@ -93,11 +98,10 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     TPgSQLProtocol& protocol_;
-    const char status_;                                                // of the transaction before this run
-    const std::uint64_t changes_;                                      // of the session, before this run
-    const std::string* text_;                                          // that runs
-    bool mayTry_ = true;                                               // other types, when the server refuses these
-    bool hasAsked_ = false;                                            // the server has just described the text
+    const char status_;            // of the transaction before this run
+    const std::uint64_t changes_;  // of the session, before this run
+    const std::string* text_;      // that runs
+    Search search_ = Search::Begun;
     int listRows_ = 1;                                                 // of a batch, in one INSERT
     ParameterTypes columnKinds_;                                       // of a batch, see FindColumnKinds
     std::map<ParameterTypes, std::shared_ptr<KnownStatement>> known_;  // of the text, by the kinds of the values
