@@ -143,5 +143,3 @@ bool TextFacts::IsDML() const {
 }
 
 bool TextFacts::IsQuery() const { return IsDML() || Type == qtSelect; }
-
-bool TextFacts::ChangesData() const { return IsDML() && Type != qtSelectProc; }

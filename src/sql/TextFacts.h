@@ -29,9 +29,8 @@ struct TextFacts {
     bool RollsBack = false;         // begins with ROLLBACK or ABORT
     bool HoldsQuery = false;        // is no query but takes values for one: DECLARE, EXPLAIN, CREATE TABLE ... AS
 
-    bool IsDML() const;        // changes data, or may: it can run as a batch
-    bool IsQuery() const;      // the server plans it
-    bool ChangesData() const;  // by itself, whatever its functions do
+    bool IsDML() const;    // changes data, or may: it can run as a batch
+    bool IsQuery() const;  // the server plans it
     bool TakesValues() const { return IsQuery() || HoldsQuery || Type == TParsedSQLType::qtSelectInto; }
     // A part of it may run with other settings than the rest.
     bool MaySetStyles() const { return MaySetConfig || (HasSeveralStatements && (HasSet || !CallsOnlyKnownFunctions)); }

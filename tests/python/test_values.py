@@ -469,6 +469,15 @@ print(cursor.execute("SELECT '2024-07-01 12:00+00'::timestamptz").fetchone()[0].
                         else:
                             self.assertEqual(row[:2], expected)
 
+    def test_known_texts_return_all_digits(self):
+        """Texts of floats lack some where the server is told so."""
+        self.cursor.execute("CREATE TEMP TABLE readings AS SELECT 0.1::float8 + 0.2::float8 AS x; SET extra_float_digits = 0")
+        for autocommit in True, False:
+            self.connection.autocommit = autocommit
+            for text in "SELECT x FROM readings", "UPDATE readings SET x = x RETURNING x":
+                self.cursor.execute(text)
+                self.assertEqual(self.fetch(text), 0.1 + 0.2)
+
     def test_ticks(self):
         self.set_local_zone("America/New_York")
         for moment in 0.0, 1.25, 1704110400.5, 1719835200.0:

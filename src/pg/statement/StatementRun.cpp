@@ -188,14 +188,13 @@ bool StatementRun::FindWay() {
     if (isBatch && isTried && (status_ == 'T' || ranges_.size() > 1)) return false;
     way_ = {.IsTrial = isTried && status_ == 'T' && !isBatch && !sql_.Bound.empty()};
 
-    // Formats that do not fit the columns any more are refused, which costs a round trip or an open transaction, and what has
-    // changed data must be readable. Any type has a text. In most date styles that names a time zone, and does not always tell
-    // the time; and servers before 12 round floats.
+    // Formats for more or fewer columns than there are by now are refused, which would cost an open transaction. Texts fit
+    // always. But in most date styles they name a time zone, and do not always tell the time; and servers before 12 round floats.
     const bool readsTexts =
         result_.WantsTexts || !known.HasStyles ||
         (connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0));
-    const bool mustFit = sql_.ChangesData() || (known.ResultFormats.size() > 1 && status_ != 'I');
-    if (!result_.WantsTexts && !known.IsNew() && (search_ == Search::Asked || !mustFit)) {
+    const bool mayMisfit = search_ != Search::Asked && known.ResultFormats.size() > 1 && status_ != 'I';
+    if (!result_.WantsTexts && !known.IsNew() && !mayMisfit) {
         way_.Formats = known.ResultFormats;
     } else if (!readsTexts && search_ != Search::Over) {
         return false;

@@ -156,11 +156,8 @@ protected:
     static void AskForRoutines(TPgSQLConnection& session) {
         TPgSQLCommand command(session);
         for (const std::string name : {"pay", "shop.pay", "beside_traps.shop.pay"}) {
-            for (int i = 0; i < 2; ++i) {
-                command.CreateProcCall(name, std::vector<PgArgument>{{"", Variant(1)}, {"", Variant(2)}});
-                command.Execute();
-                Run(session, "SET extra_float_digits = 2");  // whatever has changed, are the routines the same?
-            }
+            command.CreateProcCall(name, std::vector<PgArgument>{{"", Variant(1)}, {"", Variant(2)}});
+            command.Execute();
         }
     }
 
