@@ -201,6 +201,8 @@ class ParameterTest(DatabaseTest):
                     continue
                 with self.assertRaisesRegex(postgresql.OperationalError, "^%s$" % expected):
                     self.fetch("SELECT CAST(:v AS text)", (given,))
+        self.cursor.setinputsizes(datetime.date)
+        self.assertEqual(self.fetch("SELECT :v + 1", ("2024-03-12",)), date + datetime.timedelta(1))
         self.cursor.setinputsizes(bytes)
         self.assertEqual(bytes(self.fetch("SELECT CAST(:v AS bytea)", ("\\x41",))), b"\\x41")
         self.cursor.setinputsizes(int)
