@@ -742,7 +742,7 @@ class ParameterTypeTest(DatabaseTest):
                 ("SELECT 1 FROM typed WHERE at > current_date - {?}", misfit, floats),
                 ("SELECT 'ü€ü€ü€ü€ü€ü€' FROM typed WHERE name = :name AND at > current_date - {:days}", misfit, floats),
                 ("SELECT 1 FROM typed WHERE current_date - {:days} < at", misfit, floats),
-                ("UPDATE typed SET name = :name, at = now() - {:age}", misfit, (("7", "text"),)),
+                ("UPDATE typed SET name = :name, at = now() - {:age}", misfit, (("7 days", "interval"),)),
                 ("SELECT generate_series({:first}, :last)", misfit, (("7", "text"),))):
             marker = statement[statement.index("{") + 1:statement.index("}")]
             statement = statement.replace("{", "").replace("}", "")
