@@ -10,7 +10,6 @@
 #include "sql/SqlInfo.h"
 #include "sql/StatementType.h"
 
-class TVkConnection;
 class TVkCommand;
 
 // Decides how texts are read. When it changes, the present text is read again.

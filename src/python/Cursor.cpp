@@ -476,9 +476,10 @@ a `float`, and a `numeric` where a `float` has too few digits, from 70 trillion 
 A `timestamptz` has the offset from UTC that this machine had when the program began, so in
 winter a summer time is shown an hour off, though the instant is right. `astimezone()` gives
 the local time of that date. A `datetime` without a zone counts as this machine's time where it
-is stored in a `timestamptz` or compared with one. Where the statement also calculates with one,
-the time zone of the session counts: run `SET TIME ZONE` once when it is another one, or pass
-datetimes with a zone. These keep their clock time in a column of type `timestamp`.
+is stored in a `timestamptz` column or compared with one. Where the statement also has one
+elsewhere, as in `at < :day + interval '1 day'`, the time zone of the session counts for all that
+it compares: run `SET TIME ZONE` once when it is another one, or pass datetimes with a zone. These
+keep their clock time in a column of type `timestamp`.
 
 An infinite date, and one that is not within the years 1 to 9999, raises `ValueError` when it
 is fetched. That is no `postgresql.Error`.)";

@@ -123,7 +123,7 @@ Variant ReadDeclared(const InputSize& size, std::string_view text, const CodecSe
     if (size.Type == ptTime) return ReadMoment<TPgTime>(text, dtPgTime, settings);
     if (size.Type == ptDateTime) return ReadMoment<TPgTimeStamp>(text, dtPgTimeStamp, settings);
     const Variant value = ReadText(text, size.Type == ptDate ? dtPgDate : size.DataType, settings);
-    const auto* object = value.Get<TVkSharedObject>();
+    const auto* object = size.Type == ptSpecific ? value.Get<TVkSharedObject>() : nullptr;
     return object && size.DataType != dtPgNumeric ? object->GetServerText() : value;
 }
 

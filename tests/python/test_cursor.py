@@ -201,6 +201,8 @@ class ParameterTest(DatabaseTest):
                     continue
                 with self.assertRaisesRegex(postgresql.OperationalError, "^%s$" % expected):
                     self.fetch("SELECT CAST(:v AS text)", (given,))
+        self.cursor.setinputsizes(datetime.date)
+        self.assertEqual(self.fetch("SELECT :v + 1", ("2024-03-12",)), date + datetime.timedelta(1))
         self.cursor.setinputsizes(bytes)
         self.assertEqual(bytes(self.fetch("SELECT CAST(:v AS bytea)", ("\\x41",))), b"\\x41")
         self.cursor.setinputsizes(int)
@@ -740,7 +742,7 @@ class ParameterTypeTest(DatabaseTest):
                 ("SELECT 1 FROM typed WHERE at > current_date - {?}", misfit, floats),
                 ("SELECT 'ü€ü€ü€ü€ü€ü€' FROM typed WHERE name = :name AND at > current_date - {:days}", misfit, floats),
                 ("SELECT 1 FROM typed WHERE current_date - {:days} < at", misfit, floats),
-                ("UPDATE typed SET name = :name, at = now() - {:age}", misfit, (("7", "text"),)),
+                ("UPDATE typed SET name = :name, at = now() - {:age}", misfit, (("7 days", "interval"),)),
                 ("SELECT generate_series({:first}, :last)", misfit, (("7", "text"),))):
             marker = statement[statement.index("{") + 1:statement.index("}")]
             statement = statement.replace("{", "").replace("}", "")

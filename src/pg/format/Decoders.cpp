@@ -10,7 +10,6 @@
 #include <optional>
 #include <string>
 
-#include "pg/format/ValueObject.h"
 #include "pg/gis/Ewkb.h"
 #include "pg/gis/Wkt.h"
 #include "pg/values/Interval.h"

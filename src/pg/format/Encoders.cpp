@@ -3,11 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdlib>
-#include <optional>
 #include <string_view>
 #include <typeinfo>
-#include <utility>
 
 #include "data/ObjectType.h"
 #include "data/SharedObject.h"

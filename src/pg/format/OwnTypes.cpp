@@ -1,6 +1,5 @@
 #include "pg/format/OwnTypes.h"
 
-#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>

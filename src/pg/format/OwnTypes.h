@@ -8,7 +8,7 @@
 // What decides how a statement understands a value: the server's type that is most like it. 5 is an int4, 2.5 a float8, b"a" a
 // bytea. 0 for what only the statement can tell: texts and NULL. An array is unknown, for its items are written for its type.
 std::uint32_t GetKind(const Variant& value);
-// The same, where it makes no difference to a column, for fewer kinds.
+// The same at that place. Integers that go into columns are of one kind, and a float beyond any real is compared as a numeric.
 std::uint32_t GetKind(const Variant& value, MarkerPlace place);
 
 // The type to declare for a value of this kind where the server infers another one; 0 where that is right:

@@ -3,10 +3,8 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <span>
 #include <string>
-#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -25,7 +23,6 @@ struct PgFieldOptions {
     bool UnboundedStrings = false;  // strings without a declared length are strings of 8191 characters
     bool AllFieldsAsText = false;
     bool TrimFixedChar = true;
-    bool KeepsStyles = false;  // texts with dates inside are sent as they were read, though the DateStyle is another one by now
 
     bool operator==(const PgFieldOptions&) const = default;
 };

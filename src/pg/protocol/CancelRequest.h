@@ -6,7 +6,6 @@
 #include <functional>
 #include <memory>
 
-#include "pg/protocol/Settings.h"
 #include "runtime/Bytes.h"
 #include "runtime/TimeLimit.h"
 

@@ -22,8 +22,7 @@ std::array<std::byte, 4> ToWire(std::int32_t value) {
 }
 
 // In the order of TPgSQLLargeObjectsAPI::Function.
-constexpr std::string_view FunctionNames[]{"lo_creat", "lo_create", "lowrite",  "loread",
-                                           "lo_lseek", "lo_tell",   "lo_close", "lo_truncate"};
+constexpr std::string_view FunctionNames[]{"lo_creat", "lowrite", "loread", "lo_lseek", "lo_tell", "lo_close", "lo_truncate"};
 
 // Finds some others, too.
 constexpr std::string_view FunctionsQuery =
@@ -80,7 +79,7 @@ std::int32_t TPgSQLLargeObjectsAPI::CallFor(std::uint32_t objectId, const std::s
     return NarrowTo<std::int32_t>(*result);
 }
 
-std::uint32_t TPgSQLLargeObjectsAPI::LOCreate(std::int32_t mode) { return static_cast<std::uint32_t>(Call(Creat, {mode})); }
+std::uint32_t TPgSQLLargeObjectsAPI::LOCreate(std::int32_t mode) { return static_cast<std::uint32_t>(Call(Create, {mode})); }
 
 std::int32_t TPgSQLLargeObjectsAPI::LOOpen(std::uint32_t objectId, std::int32_t mode) {
     return CallFor(objectId, "lo_open(oid, " + std::to_string(mode) + ")");

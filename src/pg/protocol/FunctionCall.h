@@ -26,11 +26,11 @@ public:
     std::int32_t LOSeek(std::int32_t descriptor, std::int32_t offset, std::int32_t whence);
     std::int32_t LOTell(std::int32_t descriptor);
     std::int32_t LOClose(std::int32_t descriptor);
-    std::int32_t LOUnlink(std::uint32_t objectId);                          // the same
+    std::int32_t LOUnlink(std::uint32_t objectId);                          // -1 when there is no such object
     std::int32_t LOTruncate(std::int32_t descriptor, std::int32_t length);  // 0 from servers that cannot
 
 private:
-    enum Function { Creat, Create, Write, Read, Seek, Tell, Close, Truncate, FunctionCount };
+    enum Function { Create, Write, Read, Seek, Tell, Close, Truncate, FunctionCount };
 
     std::uint32_t Load(Function function);  // its OID; asks the server once for all of them
     std::int32_t Call(Function function, std::initializer_list<std::int32_t> arguments);

@@ -10,7 +10,7 @@
 // Every doubt about the server raises "Authentication failed".
 class ScramClient {
 public:
-    static std::string NewNonce();  // 24 hex digits, in the form that servers and poolers know from this driver
+    static std::string NewNonce();  // 24 hex digits
     [[noreturn]] static void RaiseFailed();
 
     // The binding is the hash of the server's certificate; empty for plain SCRAM-SHA-256.

@@ -51,5 +51,4 @@ std::string WriteSearchPath(std::string_view schemas);  // as SQL has it
 
 inline constexpr const char* SchemaIsNotKept =
     "A pooler does not keep Schema for each client. Name the schemas in the statements, or set the search path of the user on "
-    "the "
-    "server";
+    "the server";

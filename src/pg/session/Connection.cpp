@@ -4,7 +4,6 @@
 
 #include "net/Socket.h"
 #include "pg/protocol/Request.h"
-#include "pg/protocol/TextQuery.h"
 #include "runtime/TimeLimit.h"
 
 TPgSQLConnection::TPgSQLConnection(const TVkRecordObjects* objects) : TVkConnection(PgDBTypeInfos, objects) {

@@ -27,7 +27,7 @@ struct KnownStatement {
     bool HasStyles = false;                   // what the texts of some columns mean depends on settings of the session
     bool CanHavePlan = false;                 // its values and constants keep their meaning there
 
-    std::optional<std::uint64_t> Session;  // how often that had changed before the run, which a new one has not had
+    std::optional<std::uint64_t> Session;  // how often it had changed by that run (CountChanges); nothing for a new text
     bool IsNew() const { return !Session; }
 
     StatementPlan Plan;

@@ -5,7 +5,6 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TimeLiteral.h"
-#include "pg/values/TypeCodes.h"
 #include "runtime/DateTime.h"
 #include "runtime/Number.h"
 #include "runtime/TimeLimit.h"

@@ -1,7 +1,5 @@
 #include "pg/session/Transaction.h"
 
-#include <vector>
-
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"

@@ -57,6 +57,7 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
         return message + ". A number is no interval, but " + name + " * interval '1 day' is one";
     // What the server has refused already is no advice.
     if (isMisfit && (isNumber || has(" text"))) type = isWhole ? "text" : isNumber ? "int" : "date";
+    if (type == "text" && has(" interval")) type = "interval";  // as in at > now() - :age
     return message +
            (untyped > 0 ? ". Write its type behind the marker, such as "
                         : ". If a marker is meant as another type, write the type behind it, such as ") +
