@@ -23,6 +23,7 @@ struct PgFieldOptions {
     bool UnboundedStrings = false;  // strings without a declared length are strings of 8191 characters
     bool AllFieldsAsText = false;
     bool TrimFixedChar = true;
+    bool KeepsStyles = false;  // texts with dates inside are sent as they were read, though the DateStyle is another one by now
 
     bool operator==(const PgFieldOptions&) const = default;
 };

@@ -26,7 +26,7 @@ void TPgSQLRecordSet::CheckDatabase() const {
 void TPgSQLRecordSet::CheckStyles(const TFieldDesc& field) const {
     const auto* origin = GetOrigin();
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    if (!origin || !column) return;
+    if (!origin || !column || FieldOptions.KeepsStyles) return;
     const auto* type = FindBuiltInType(column->TypeOID);
     if (type && type->Kind == PgBuiltInType::Text) return;
     const auto &then = origin->Settings, &now = command_.GetConnection().GetSession()->Codec;
