@@ -30,6 +30,10 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
+bool IsGrouped(const SqlLexem& lexem) {
+    return lexem.Clause->Is(kwGroup, kwOrder) || (lexem.Bracket->Code != lkEnd && IsGrouped(*lexem.Bracket));
+}
+
 // Writes the text for the server, and gives each marker its parameter.
 class TextWriter {
 public:
@@ -52,6 +56,7 @@ public:
                 const int param = FindParam(lexem.Text.substr(isInSlice));
                 const int number = depth > 0 ? 0 : static_cast<int>(sql_.Bound.size()) + 1;
                 sql_.AddMarker(param, number, FindPlace(lexem), !lexem.Is("?"));
+                if (IsGrouped(lexem)) sql_.Grouped.insert(param);
                 copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
             } else if (lexem.Is("\\?")) {
@@ -114,6 +119,7 @@ void ParsedSql::AddMarker(int param, int number, MarkerPlace place, bool hasName
 }
 
 std::size_t ParsedSql::FindFirst(std::size_t number) const {
+    if (!Grouped.contains(Bound[number]) || Places[number] == MarkerPlace::Stored) return number;
     std::size_t first = 0;
     while (Bound[first] != Bound[number] || Places[first] != Places[number]) ++first;
     return first;

@@ -800,6 +800,15 @@ class ParameterTypeTest(DatabaseTest):
                     helps = False
                 self.assertEqual("write one :name" in str(raised.exception), helps)
 
+    def test_only_names_in_groups_are_one_value(self):
+        create_table("visits", "day date, at timestamp")
+        create_table("reports", "day date, label text, month date, visits int")
+        self.cursor.execute("INSERT INTO visits SELECT at, at FROM generate_series('2024-02-03'::timestamp, '2024-02-04', '1 hour') at")
+        self.cursor.execute("INSERT INTO reports SELECT :since, :since, date_trunc(:unit, at), count(*) FROM visits"
+                            " WHERE day >= :since AND at >= :since GROUP BY date_trunc(:unit, at)", ("2024-02-03 12:00", "month"))
+        self.assertEqual(self.cursor.execute("SELECT * FROM reports").fetchall(),
+                         [(datetime.date(2024, 2, 3), "2024-02-03 12:00", datetime.date(2024, 2, 1), 13)])
+
     def test_what_does_not_fit_is_named(self):
         create_table("typed", "n int")
         insert = "INSERT INTO typed VALUES (:amount)"
