@@ -424,12 +424,13 @@ class ExecutemanyTest(DatabaseTest):
             ("DELETE FROM batch WHERE a = :a", [(1000,), (3000,)]),
             ("INSERT INTO batch (c) VALUES (:c)", [(0.1 + 0.2,), (1.7976931348623157e308,), (float("nan"),)]),
             ("INSERT INTO batch VALUES (:a, :b)", [(1, 5), (False, datetime.date(2024, 2, 3)), (2.0, 2.5), (None, "x"), ("4", True)]),
+            ("INSERT INTO batch (d) VALUES (:d)", [(b"a\0",), ("\\x41",), (None,)]),
         ]
         for statement, rows in statements:
             with self.subTest(statement, rows=len(rows)):
                 results = []
                 for batch in False, True:
-                    create_table("batch", "a int UNIQUE, b text DEFAULT 'none', c float8")
+                    create_table("batch", "a int UNIQUE, b text DEFAULT 'none', c float8, d bytea")
                     psql("INSERT INTO batch (a) VALUES (1000), (2000)")
                     if batch:
                         count = self.cursor.executemany(statement, rows).rowcount
@@ -456,7 +457,7 @@ class ExecutemanyTest(DatabaseTest):
             self.assertEqual(self.cursor.executemany(statement, iter([])).rowcount, 0)
             self.assertIsNone(self.cursor.description)
         self.assertEqual(psql("SELECT sum(a) FROM batch"), "10")
-        self.cursor.executemany(insert, range(1000))
+        self.cursor.executemany(insert, [number if number % 2 else str(number) for number in range(1000)])
         self.assertEqual(psql("SELECT count(DISTINCT cmin::text) FROM batch"), "10", "commands: lists of rows are much faster")
         columns = ", ".join("c%d int" % number for number in range(700))
         create_table("wide", columns)
