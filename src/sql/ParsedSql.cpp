@@ -30,6 +30,12 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
+// With other expressions, to find out whether it is grouped.
+bool IsCompared(const SqlLexem& lexem) {
+    if (lexem.Clause->Code == lkEnd && lexem.Bracket->Code != lkEnd) return IsCompared(*lexem.Bracket);
+    return lexem.Clause->Is(kwSelect, kwDistinct, kwGroup, kwHaving, kwOrder);
+}
+
 // Writes the text for the server, and gives each marker its parameter.
 class TextWriter {
 public:
@@ -51,7 +57,9 @@ public:
                 if (copied > 0 && ContinuesWord(text[copied - 1])) sql_.Text += ' ';
                 const int param = FindParam(lexem.Text.substr(isInSlice));
                 const int number = depth > 0 ? 0 : static_cast<int>(sql_.Bound.size()) + 1;
-                sql_.AddMarker(param, number, FindPlace(lexem), !lexem.Is("?"));
+                const auto place = FindPlace(lexem);
+                sql_.AddMarker(param, number, place, !lexem.Is("?"));
+                if (number > 0 && place != MarkerPlace::Stored && IsCompared(lexem)) sql_.Grouped.insert(number - 1);
                 copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
             } else if (lexem.Is("\\?")) {
@@ -114,9 +122,8 @@ void ParsedSql::AddMarker(int param, int number, MarkerPlace place, bool hasName
 }
 
 std::size_t ParsedSql::FindFirst(std::size_t number) const {
-    std::size_t first = 0;
-    while (Bound[first] != Bound[number] || Places[first] != Places[number]) ++first;
-    return first;
+    const auto isSame = [&](auto other) { return Bound[other] == Bound[number] && Places[other] == Places[number]; };
+    return Grouped.contains(number) ? *std::ranges::find_if(Grouped, isSame) : number;
 }
 
 std::string ParsedSql::JoinNames() const {

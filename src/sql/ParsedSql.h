@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -25,6 +26,7 @@ struct ParsedSql : TextFacts {
     std::vector<SqlMarker> Markers;   // in the order of the text
     std::vector<int> Bound;           // for $1, $2...: the index of its parameter. Markers in dollar blocks take no part
     std::vector<MarkerPlace> Places;  // for $1, $2...
+    std::set<std::size_t> Grouped;    // which of them, from 0, stand in expressions that the server compares with each other
     bool HasDollarMarkers = false;    // some values must be written into the text
     bool HasEscapes = false;          // read as a server with standard_conforming_strings off does
     bool IsCall = false;              // CreateProcCall has made it: each marker has the type of its parameter
@@ -38,8 +40,8 @@ struct ParsedSql : TextFacts {
 
     bool CanRepeatValues() const { return ValuesEnd > 0; }
 
-    // The text in which the markers of one name in places of one kind are one $n, as far as the server sees them: the first one
-    // of them. The others are left over.
+    // The text in which the markers of one name in places of one kind are one $n, as far as the server compares them: the first
+    // one of them. The others are left over. Elsewhere they stay apart, for they may stand beside columns of several types.
     std::string JoinNames() const;
     std::size_t FindFirst(std::size_t number) const;  // both count from 0
 };

@@ -426,12 +426,13 @@ class ExecutemanyTest(DatabaseTest):
             ("DELETE FROM batch WHERE a = :a", [(1000,), (3000,)]),
             ("INSERT INTO batch (c) VALUES (:c)", [(0.1 + 0.2,), (1.7976931348623157e308,), (float("nan"),)]),
             ("INSERT INTO batch VALUES (:a, :b)", [(1, 5), (False, datetime.date(2024, 2, 3)), (2.0, 2.5), (None, "x"), ("4", True)]),
+            ("INSERT INTO batch (d) VALUES (:d)", [(b"a\0",), ("\\x41",), (None,)]),
         ]
         for statement, rows in statements:
             with self.subTest(statement, rows=len(rows)):
                 results = []
                 for batch in False, True:
-                    create_table("batch", "a int UNIQUE, b text DEFAULT 'none', c float8")
+                    create_table("batch", "a int UNIQUE, b text DEFAULT 'none', c float8, d bytea")
                     psql("INSERT INTO batch (a) VALUES (1000), (2000)")
                     if batch:
                         count = self.cursor.executemany(statement, rows).rowcount
@@ -458,7 +459,7 @@ class ExecutemanyTest(DatabaseTest):
             self.assertEqual(self.cursor.executemany(statement, iter([])).rowcount, 0)
             self.assertIsNone(self.cursor.description)
         self.assertEqual(psql("SELECT sum(a) FROM batch"), "10")
-        self.cursor.executemany(insert, range(1000))
+        self.cursor.executemany(insert, [number if number % 2 else str(number) for number in range(1000)])
         self.assertEqual(psql("SELECT count(DISTINCT cmin::text) FROM batch"), "10", "commands: lists of rows are much faster")
         columns = ", ".join("c%d int" % number for number in range(700))
         create_table("wide", columns)
@@ -801,6 +802,15 @@ class ParameterTypeTest(DatabaseTest):
                 except postgresql.Error:
                     helps = False
                 self.assertEqual("write one :name" in str(raised.exception), helps)
+
+    def test_only_names_in_groups_are_one_value(self):
+        create_table("visits", "day date, at timestamp")
+        create_table("reports", "day date, label text, month date, visits int")
+        self.cursor.execute("INSERT INTO visits SELECT at, at FROM generate_series('2024-02-03'::timestamp, '2024-02-04', '1 hour') at")
+        self.cursor.execute("INSERT INTO reports SELECT :since, :since, date_trunc(:unit, at), count(*) FROM visits"
+                            " WHERE day >= :since AND at >= :since GROUP BY date_trunc(:unit, at)", ("2024-02-03 12:00", "month"))
+        self.assertEqual(self.cursor.execute("SELECT * FROM reports").fetchall(),
+                         [(datetime.date(2024, 2, 3), "2024-02-03 12:00", datetime.date(2024, 2, 1), 13)])
 
     def test_what_does_not_fit_is_named(self):
         create_table("typed", "n int")

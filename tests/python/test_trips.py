@@ -79,6 +79,7 @@ class RoundTripTest(DatabaseTest):
                     cursor.execute("UPDATE bookings SET room = ? WHERE price::money > ?", ("1", 2.5))
                     self.assertLessEqual(relay.trips - before, 2 if run > 1 else 8)
             with self.subTest("a text column takes a number once the server has refused it", autocommit=autocommit):
+                cursor.execute("SET LOCAL work_mem = '8MB'")
                 for run in range(3):
                     before = relay.trips
                     cursor.execute(where + "room = ?", (7,))

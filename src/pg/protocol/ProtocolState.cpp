@@ -135,10 +135,10 @@ void ProtocolState::CommandDone(const CommandTag& tag, bool keepsMeaning) {
         "COMMIT", "SHOW",   "NOTIFY", "LISTEN", "UNLISTEN", "LOCK", "CALL",  "SAVEPOINT", "RELEASE", "DECLARE", "TRUNCATE"};
     if (tag.CommandName == "COMMIT") DecideFate(true);
     const bool isRollback = tag.CommandName == "ROLLBACK";  // of all or a part
-    transactions_ += isRollback;
-    if (isRollback && fate_) ++fate_->Undone;
     const bool sets = isRollback || tag.CommandName == "SET" || tag.CommandName == "DISCARD";
     if (sets && keepsMeaning) return;
+    transactions_ += isRollback;
+    if (isRollback && fate_) ++fate_->Undone;
     if (isRollback) return void(changes_ += hasOpenChanges_);
     if (std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();
 }

@@ -14,7 +14,10 @@ bool UndoAttempt(ProtocolState& protocol, char status, bool wasTrial) {
     }
     if (!wasTrial) return false;
     try {
-        QueryText(protocol, fmt::format("ROLLBACK TO {}; {}", BeginTrial, EndTrial));
+        PgRequest request(protocol);
+        request.Query(fmt::format("ROLLBACK TO {}; {}", BeginTrial, EndTrial));
+        request.KeepsMeaning = true;  // nothing has run there
+        request.Run();
         return true;
     } catch (const EPgError&) {
         return false;  // what was refused stood in front of the trial

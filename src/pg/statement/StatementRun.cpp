@@ -56,22 +56,24 @@ std::uint32_t StatementRun::GetKind(std::size_t param, int item) const {
 ParameterTypes StatementRun::GetKinds(int item) const {
     auto kinds = columnKinds_;
     for (std::size_t i = 0; i < kinds.size(); ++i) {
-        if (kinds[i] == 0 || GetValue(i, item).IsText()) kinds[i] = GetKind(i, item);
+        if (kinds[i] == 0) kinds[i] = GetKind(i, item);
     }
     return kinds;
 }
 
-// Of the values of a batch that go into columns. All but texts are of one kind there, so that the rows run as one text.
+// Of the values of a batch that go into columns. All are of one kind there, so that the rows run as one text.
 void StatementRun::FindColumnKinds() {
     columnKinds_.assign(sql_.Bound.size(), 0);
     if (options_.Items == 1) return;
     for (std::size_t i = 0; i < columnKinds_.size(); ++i) {
         if (sql_.Places[i] != MarkerPlace::Stored) continue;
-        auto& kind = columnKinds_[i];
+        std::optional<std::uint32_t> kind;
         for (int item = options_.Item; item < options_.Item + options_.Items && kind != oidUnknown; ++item) {
+            if (GetValue(i, item).IsNull()) continue;
             const auto other = GetKind(i, item);
-            if (other != 0 && other != kind) kind = kind == 0 ? other : std::uint32_t{oidUnknown};
+            kind = kind.value_or(other) == other ? other : std::uint32_t{oidUnknown};
         }
+        columnKinds_[i] = kind.value_or(0);
     }
 }
 
@@ -415,26 +417,28 @@ void StatementRun::AddItems() {
 
 // The values go item after item, each in the form that its type takes best.
 void StatementRun::Bind(std::string_view portal, std::string_view statement, const ItemRange& items) {
-    // A text goes as it is, and what has no declared type in that of the inferred one.
+    const auto isLeft = [&](std::size_t i) { return IsLeft(items.Known->Types[i], items.Known->Kinds[i]); };
     auto types = items.Known->Types;
     for (std::size_t i = 0; i < types.size(); ++i) {
-        const bool isLeft = IsLeft(types[i], items.Known->Kinds[i]);
-        if (isLeft) types[i] = items.Known->WireTypes.empty() ? 0 : items.Known->WireTypes[i];
-        if (isLeft && types[i] == oidDate) types[i] = oidTimeStamp;  // midnight here, should the column have a time zone by now
+        if (!isLeft(i)) continue;
+        types[i] = items.Known->WireTypes.empty() ? 0 : items.Known->WireTypes[i];
+        if (types[i] == oidDate) types[i] = oidTimeStamp;  // midnight here, should the column have a time zone by now
     }
+    // A text goes as it is, and what has no declared type in that of the inferred one.
+    const auto getType = [&](std::size_t i, int item) { return isLeft(i) && GetKind(i, item) == 0 ? 0 : types[i]; };
     std::vector<std::int16_t> formats;
     formats.reserve((items.End - items.Begin) * types.size());
     for (int item = items.Begin; item < items.End; ++item) {
         for (std::size_t i = 0; i < types.size(); ++i) {
-            const bool takesBinary =
-                types[i] == oidBytea || !(protocol_.TakesOnlyTexts || IsLeft(items.Known->Types[i], items.Known->Kinds[i]));
-            formats.push_back(takesBinary && CanWriteBinary(types[i], GetValue(i, item)) ? BinaryFormat : TextFormat);
+            const auto type = getType(i, item);
+            const bool takesBinary = type == oidBytea || !(protocol_.TakesOnlyTexts || isLeft(i));
+            formats.push_back(takesBinary && CanWriteBinary(type, GetValue(i, item)) ? BinaryFormat : TextFormat);
         }
     }
     auto& out = request_->BeginBind(portal, statement, formats, formats.size());
     const auto* format = formats.data();
     for (int item = items.Begin; item < items.End; ++item) {
-        for (std::size_t i = 0; i < types.size(); ++i) WriteValue(out, i, item, types[i], *format++ == BinaryFormat);
+        for (std::size_t i = 0; i < types.size(); ++i) WriteValue(out, i, item, getType(i, item), *format++ == BinaryFormat);
     }
     request_->EndBind(way_.Formats);
 }

@@ -51,9 +51,11 @@ TEST(CommandText, NumbersMarkers) {
 
 // The server compares expressions where rows are grouped.
 TEST(CommandText, JoinsEqualNamesOnRequest) {
-    const auto sql = ParseSql("SELECT a / :v, ?, $$ :v $$ FROM t WHERE b = :w GROUP BY a / :V, ?");
-    EXPECT_EQ(sql.Text, "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b = $3 GROUP BY a / $4, $5");
-    EXPECT_EQ(sql.JoinNames(), "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b = $3 GROUP BY a / $1, $5");
+    const auto sql = ParseSql("SELECT a / :v, ?, $$ :v $$ FROM t WHERE b / :v > :v GROUP BY f(a / :V), ?");
+    EXPECT_EQ(sql.Text, "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b / $3 > $4 GROUP BY f(a / $5), $6");
+    EXPECT_EQ(sql.JoinNames(), "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b / $3 > $4 GROUP BY f(a / $1), $6");
+    const auto insert = ParseSql("INSERT INTO t SELECT :v, :v, a / :v FROM s ORDER BY a / :v");
+    EXPECT_EQ(insert.JoinNames(), "INSERT INTO t SELECT $1, $2, a / $3 FROM s ORDER BY a / $3");
 }
 
 TEST(CommandText, FindsMarkersBesideColumns) {
