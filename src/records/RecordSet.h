@@ -43,7 +43,7 @@ struct TVkRecordSetSettings {
     std::function<void(TFieldOrigins&)> OnDescribeFields;
 };
 
-// The rows that a command returns.
+// The rows that a command returns. Where fields show the same column of a record, what is put into one of them is in all.
 class TVkRecordSet : public TMemData, public TVkRecordSetSettings {
 public:
     void SetFieldsReadOnly(const TUpdatingTable& table);
@@ -75,7 +75,7 @@ public:
     // Asks the server where the fields come from, and sets their ActualName, ReadOnly, Required and AutoIncrement. The answer
     // stays with the records, for all sets that show them. A query is given when another text than its own has run, with the
     // same result.
-    virtual const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) = 0;
+    virtual const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) const = 0;
     // The exact value of the field, in a form that a parameter takes.
     virtual Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const = 0;
     // Whether "column = value" holds for that value alone.

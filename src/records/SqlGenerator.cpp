@@ -11,10 +11,6 @@ namespace {
 // By the program itself: what OnCalcFields puts into a field of the query needs no statement.
 bool IsPut(const TFieldDesc& field, const Item& record) { return record.Cells()[field.FieldNo - 1].IsChanged; }
 
-// Of several new values for a column that counts which the program has put there, then what it had put into the record that this
-// one is a copy of, and then what was read.
-int RankOf(const Cell& cell) { return cell.IsChanged * 2 - cell.IsUnknown; }
-
 [[noreturn]] void RaiseNotWritten(const TFieldDesc& field, const std::string& reason) {
     throw Exception("Field " + field.Name + " cannot be written: " + reason);
 }
@@ -118,59 +114,28 @@ TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
             return GenerateInsertSQL(update.NewRecord);
         case TUpdateRecKind::ukDelete:
             return GenerateDeleteSQL(update.OldRecord);
-        default: {
-            auto sql = GenerateUpdateSQL(update.NewRecord, update.OldRecord);
-            ShowCopies(update.NewRecord, &update.OldRecord);
-            return sql;
-        }
+        default:
+            return GenerateUpdateSQL(update.NewRecord, update.OldRecord);
     }
 }
 
-// Fields that show the same column have the same new value.
-void TSQLGenerator::ShowCopies(RecBuf& record, const Item* old) {
-    for (const auto* copy : table_.Copies) {
-        const auto* column = table_.FindColumn(*copy);
-        const auto& changed = FindNewValue(*column, record, old);
-        for (const auto* field : {column, copy}) {
-            const auto &from = changed.Stored(), &to = field->Stored();
-            const bool isSameForm = from.ExactType() == to.ExactType() && from.SubDataType == to.SubDataType;
-            if (field == &changed || !isSameForm || !IsNew(changed, record, old)) continue;
-            records_.ReplaceValue(*field, record, [&](Cell& cell, const Cell&) {
-                record.Records().CopyValue(record.Cells()[changed.FieldNo - 1], cell);
-            });
-        }
-    }
-}
-
-// Of the fields that show the same column, the one whose value is to be written.
-const TFieldDesc& TSQLGenerator::FindNewValue(const TFieldDesc& column, const Item& record, const Item* old) {
-    const TFieldDesc* found = IsNew(column, record, old) ? &column : nullptr;
-    for (const auto* copy : table_.Copies) {
-        if (copy->ActualName != column.ActualName || !IsNew(*copy, record, old)) continue;
-        const auto &cell = records_.GetCell(*copy, record), &other = records_.GetCell(found ? *found : *copy, record);
-        if (RankOf(cell) < RankOf(other)) continue;
-        if (RankOf(cell) == RankOf(other) && !IsSame(cell, other)) {
-            RaiseNotWritten(*copy, "its column has another new value in the field " + found->Name);
-        }
-        found = copy;
-    }
-    return found ? *found : column;
-}
-
-bool TSQLGenerator::IsNew(const TFieldDesc& field, const Item& record, const Item* old) {
-    return old ? !IsSame(records_.GetCell(field, record), records_.GetCell(field, *old)) : IsGiven(field, record);
+// Fields that show the same column have the same value, unless they were edited while nobody could tell.
+void TSQLGenerator::CheckIsWritten(const TFieldDesc& field, const Item& record) {
+    const auto* column = table_.FindColumn(field);
+    if (!column) RaiseNotWritten(field, "it is no column of the table " + NeedUpdatingTable().Name);
+    if (IsSame(records_.GetCell(field, record), records_.GetCell(*column, record))) return;
+    RaiseNotWritten(field, "its column has another value in the field " + column->Name);
 }
 
 // Whether the server gives each new record a value of its own there: a number, or what a function or a trigger makes, where no
 // other record may have the same. In a key of several columns only the numbered ones are new, if there are any: an order is
 // copied within its shop.
-bool TSQLGenerator::HasOwnValues(const TFieldDesc& field) {
-    const auto isNumbered = [&](const auto* column) { return column->AutoIncrement || !GetInsertExpression(*column).empty(); };
-    const auto* column = table_.FindColumn(field);
+bool TSQLGenerator::HasOwnValues(const TFieldDesc& column) {
+    const auto isNumbered = [&](const auto* field) { return field->AutoIncrement || !GetInsertExpression(*field).empty(); };
     const auto& keyFields = table_.KeyFields;
-    const auto& origin = records_.DescribeFieldOrigins()[*column];
-    if (isNumbered(column)) return origin.IsUnique || keyFields.empty() || Contains(keyFields, *column);
-    const bool isOfKey = Contains(keyFields, *column);
+    const auto& origin = records_.DescribeFieldOrigins()[column];
+    const bool isOfKey = Contains(keyFields, column);
+    if (isNumbered(&column)) return origin.IsUnique || keyFields.empty() || isOfKey;
     const bool isKey = isOfKey && std::ranges::none_of(keyFields, isNumbered);
     const bool isTriggers =
         table_.ChangesInserts && table_.FindsOneOnly && keyFields.size() == 1 && origin.DefaultExpression.empty();
@@ -179,15 +144,14 @@ bool TSQLGenerator::HasOwnValues(const TFieldDesc& field) {
 
 // Has a value, or a null that was put there. But null finds no record again, and the number of another record is none for this
 // one. What the server makes for a new record, it makes anew for the next one.
-bool TSQLGenerator::IsGiven(const TFieldDesc& field, const Item& record) {
-    const auto& cell = records_.GetCell(field, record);
+bool TSQLGenerator::IsGiven(const TFieldDesc& column, const Item& record) {
+    const auto& cell = records_.GetCell(column, record);
     const bool wasMade = cell.IsMade || (cell.IsOwnKey && cell.IsUnknown);
     if (cell.Kind == CellKind::None || (wasMade && !cell.IsChanged)) return false;
     if (!cell.IsNull && !cell.IsUnknown) return true;
-    const auto* column = table_.FindColumn(field);
-    const bool isClearedKey = cell.IsChanged && Contains(table_.FoundBy, *column);
-    const bool needsValue = isClearedKey || records_.DescribeFieldOrigins()[*column].IsNotNull;
-    return !(cell.IsUnknown || needsValue) || !HasOwnValues(field);
+    const bool isClearedKey = cell.IsChanged && Contains(table_.FoundBy, column);
+    const bool needsValue = isClearedKey || records_.DescribeFieldOrigins()[column].IsNotNull;
+    return !(cell.IsUnknown || needsValue) || !HasOwnValues(column);
 }
 
 // Even where the server always sets the number, an INSERT may insist on one.
@@ -200,11 +164,10 @@ TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOn
     TFieldList inserted;
     std::ranges::copy_if(table_.Fields, std::back_inserter(inserted), [&](const auto* column) {
         if (!CanBeInserted(*column)) return false;
-        const auto& field = FindNewValue(*column, record);
         // The next number counts in place of what somebody puts there. But a record that had one before keeps it.
         const bool takesNext = !Contains(table_.DataFields, *column) || !GetInsertExpression(*column).empty();
-        if (takesNext) return IsGiven(field, record) && !IsPut(field, record);
-        return IsGiven(field, record) || (!modifiedFieldsOnly && !HasOwnValues(*column));
+        if (takesNext) return IsGiven(*column, record) && !IsPut(*column, record);
+        return IsGiven(*column, record) || (!modifiedFieldsOnly && !HasOwnValues(*column));
     });
     return inserted;
 }
@@ -229,14 +192,15 @@ TFieldList TSQLGenerator::FindMade(const TFieldList& written, bool mayChange) {
 TGeneratedSql TSQLGenerator::GenerateInsertSQL(RecBuf& record, bool modifiedFieldsOnly) {
     auto sql = GenerateInsertSQL(static_cast<const Item&>(record), modifiedFieldsOnly);
     const auto inserted = FindInserted(record, modifiedFieldsOnly);  // while it is known what the program has put there
-    ShowCopies(record);
+    for (const auto* column : table_.Fields) {
+        if (!Contains(inserted, *column)) records_.ReplaceValue(*column, record, [](Cell&, const Cell&) {});
+    }
     for (const auto& field : records_.Fields()) {
         if (!field->IsColumn()) continue;
         auto& cell = record.Cells()[field->FieldNo - 1];
         const auto* column = table_.FindColumn(*field);
         if (column && !Contains(inserted, *column)) {
-            records_.ReplaceValue(*field, record, [](Cell&, const Cell&) {});
-            cell.SetNull();
+            record.Records().Release(cell);
             cell.IsOwnKey = CanBeInserted(*column) && (Contains(table_.KeyFields, *column) || HasOwnValues(*column));
             cell.IsMade = !cell.IsOwnKey;
         }
@@ -250,15 +214,15 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     const auto& table = GetUpdatingTable();
     for (const auto& field : records_.Fields()) {
         // What the server computes for a new record, it computes anew.
-        if (!field->IsColumn() || !IsPut(*field, record) || records_.GetNull(*field, record) || table.Has(*field)) continue;
-        RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
+        if (!field->IsColumn() || !IsPut(*field, record)) continue;
+        if (table.Has(*field) || !records_.GetNull(*field, record)) CheckIsWritten(*field, record);
     }
     if (table.Name.empty()) return sql;
     const auto inserted = FindInserted(record, modifiedFieldsOnly);
     std::string columns, values, overriding;
     for (const auto* column : table.Fields) {
         auto value = GetInsertExpression(*column);
-        if (Contains(inserted, *column)) value = AddMarker(sql, FindNewValue(*column, record), record);
+        if (Contains(inserted, *column)) value = AddMarker(sql, *column, record);
         if (value.empty()) continue;
         AddToList(columns, GetColumnName(*column));
         AddToList(values, value);
@@ -274,17 +238,18 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     TGeneratedSql sql;
     const auto& table = GetUpdatingTable();
     const auto& origins = records_.DescribeFieldOrigins();
-    const auto isChanged = [&](const TFieldDesc& field) { return IsNew(field, newRecord, &oldRecord); };
+    const auto isChanged = [&](const TFieldDesc& field) {
+        return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
+    };
     for (const auto& field : records_.Fields()) {
         if (!field->IsColumn() || !IsPut(*field, newRecord) || !isChanged(*field)) continue;
-        if (!table.Has(*field)) RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
+        CheckIsWritten(*field, newRecord);
         if (origins[*field].IsComputed) RaiseNotWritten(*field, "the server computes it");
     }
     std::string changes;
     for (const auto* column : table.DataFields) {
-        const auto& field = FindNewValue(*column, newRecord, &oldRecord);
-        if (modifiedFieldsOnly && !isChanged(field)) continue;
-        AddToList(changes, GetColumnName(*column) + " = " + AddMarker(sql, field, newRecord));
+        if (modifiedFieldsOnly && !isChanged(*column)) continue;
+        AddToList(changes, GetColumnName(*column) + " = " + AddMarker(sql, *column, newRecord));
     }
     if (changes.empty()) return sql;
     sql.Text = "UPDATE " + GetTableName(table) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord);

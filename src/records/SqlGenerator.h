@@ -53,7 +53,7 @@ public:
     TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateDeleteSQL(const Item& record);
-    // The one that the update needs. Fields of the new record that show a column twice get its new value.
+    // The one that the update needs.
     TGeneratedSql GenerateSQL(const TRecordUpdate& update);
 
     // Read a record again: its fields of the table alone, or (Quick) all fields of the query. Columns are called as the fields.
@@ -89,12 +89,9 @@ private:
     bool IsCompared(const TFieldDesc& field) const;
     using ColumnNames = FunctionRef<std::string(const TFieldDesc&)>;
     std::string GetConditions(TGeneratedSql& sql, const TFieldList& fields, const Item& record, ColumnNames getName) const;
-    // `old` is the record before an update; an INSERT has none.
-    bool IsNew(const TFieldDesc& field, const Item& record, const Item* old = nullptr);
-    const TFieldDesc& FindNewValue(const TFieldDesc& column, const Item& record, const Item* old = nullptr);
-    void ShowCopies(RecBuf& record, const Item* old = nullptr);
-    bool HasOwnValues(const TFieldDesc& field);
-    bool IsGiven(const TFieldDesc& field, const Item& record);
+    void CheckIsWritten(const TFieldDesc& field, const Item& record);
+    bool HasOwnValues(const TFieldDesc& column);
+    bool IsGiven(const TFieldDesc& column, const Item& record);
     bool CanBeInserted(const TFieldDesc& column) const;
     TFieldList FindInserted(const Item& record, bool modifiedFieldsOnly);
     bool IsMade(const TFieldDesc& column, const TFieldList& written);

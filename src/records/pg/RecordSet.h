@@ -64,7 +64,7 @@ public:
 
     // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
     void StartExtFieldsInfo();
-    const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) override;
+    const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) const override;
     Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const override;
     bool HasExactValue(const TFieldDesc& field) const override;
     void PartFrom(const Item& original, RecBuf& copy) const override;
@@ -99,6 +99,7 @@ private:
     void FieldChanged(const TFieldDesc& field, RecBuf& record) const override;
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
+    TFieldList FindCopies(const TFieldDesc& field) const;
     Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
     std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value, bool noRounding) const;
@@ -131,5 +132,5 @@ private:
     bool returnsRows_ = false;
     bool tellsReading_ = true;  // false when somebody else shows the records
     std::atomic<bool> breakFetch_ = false;
-    TPgExtFieldsInfoThread extFieldsInfo_{command_.GetConnection()};
+    mutable TPgExtFieldsInfoThread extFieldsInfo_{command_.GetConnection()};
 };

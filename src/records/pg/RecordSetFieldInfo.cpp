@@ -59,7 +59,7 @@ void TPgSQLRecordSet::StartExtFieldsInfo() {
     extFieldsInfo_.Request(GetTables(Fields()));
 }
 
-const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) {
+const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) const {
     CheckDatabase();
     const auto records = storage_;
     auto& known = SharedOf(*records).Origin;

@@ -201,18 +201,48 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
     return family != PgFamily::Vector && family != PgFamily::Geometry && field.DataType != dtDateTime;
 }
 
-// A row and its members say the same.
+// The other fields that show the same column. Where a table is there twice, only the catalog knows whose column it is.
+TFieldList TPgSQLRecordSet::FindCopies(const TFieldDesc& field) const {
+    TFieldList copies;
+    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    if (!column || column->TableOID == 0) return copies;
+    for (const auto& other : Fields()) {
+        const auto* copy = dynamic_cast<const TPgSQLFieldDesc*>(other.get());
+        const bool isSame = copy && copy->TableOID == column->TableOID && copy->TableColumn == column->TableColumn;
+        if (isSame && copy != column) copies.push_back(copy);
+    }
+    if (copies.empty()) return copies;
+    try {
+        const auto& origins = DescribeFieldOrigins();
+        const int table = origins[field].Table;
+        std::erase_if(copies, [&](const auto* copy) { return table < 0 || origins[*copy].Table != table; });
+    } catch (const Exception&) {
+        copies.clear();  // records can be edited without a connection
+    }
+    return copies;
+}
+
+// A row and its members say the same, and so do the fields that show a column twice.
 void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) const {
     auto& memory = record.Memory;
     const auto& types = command_.GetConnection().GetTypes();
+    const auto* column = &field;
     if (field.ParentField) {
         const auto value = GetFieldAsParam(field, record);
         const auto type = types.GetWireType(static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
         std::optional<std::string> text;
         if (!value.IsNull()) text = ValueToText(value, type, GetSettings());
         RowMembers::Write(Fields(), field, std::move(text), record.Cells().data(), memory);
+        while (column->ParentField) column = column->ParentField;
     }
-    if (field.ObjectType) RowMembers(Fields(), types, GetSettings()).Fill(record.Cells().data(), memory);
+    const auto copies = FindCopies(*column);
+    for (const auto* copy : copies) {
+        auto& cell = record.Cells()[copy->FieldNo - 1];
+        record.Records().CopyValue(record.Cells()[column->FieldNo - 1], cell);
+        cell.IsChanged = true;
+    }
+    const bool hasOtherMembers = field.ObjectType || (field.ParentField && !copies.empty());
+    if (hasOtherMembers) RowMembers(Fields(), types, GetSettings()).Fill(record.Cells().data(), memory);
 }
 
 namespace {

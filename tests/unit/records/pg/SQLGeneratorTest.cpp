@@ -686,16 +686,22 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
 }
 
 // The copy has what was typed into its original, in whichever field. And a record that comes again when the changes are cancelled
-// is there, whoever had put it back.
+// is there, whoever had put it back. What was typed last counts, also after a rollback or a refusal.
 TEST_F(SQLGeneratorTest, CopiesOfWaitingChangesAreStored) {
     for (const std::string field : {"what", "shown"}) {
         for (const bool isReadAgain : {false, true}) {
             SCOPED_TRACE(field + (isReadAgain ? ", read again" : ""));
+            const std::string other = field == "what" ? "shown" : "what";
             Run("DROP TABLE IF EXISTS orders; CREATE TEMP TABLE orders (id serial PRIMARY KEY, what text)");
             Run("INSERT INTO orders (what) VALUES ('paper')");
             TPgSQLRecordSet records(connection);
             TCustomPgSQLGenerator generator(records);
-            records.OnApplyRecord = [&](const TRecordUpdate& update) { return Write(records, generator, update); };
+            bool isRefused = false;
+            records.OnApplyRecord = [&](const TRecordUpdate& update) {
+                if (!isRefused) return Write(records, generator, update);
+                generator.GenerateSQL(update);
+                return TUpdateRecAction::urFail;
+            };
             records.GetCommand().SetSQL("SELECT id, what, what AS shown FROM orders");
             records.Open();
             records.SetCachedUpdates(true);
@@ -710,10 +716,27 @@ TEST_F(SQLGeneratorTest, CopiesOfWaitingChangesAreStored) {
             Change(records, field, "ink");
             record = records.GetRecord();
             records.AppendRecord(record);
-            Put(records, record, field == "what" ? "shown" : "what", "pen");
+            Put(records, record, other, "pen");
             records.AppendRecord(record);
             records.CommitUpdates();
             EXPECT_EQ(Run("SELECT * FROM orders ORDER BY id"), "1,ink;2,paper;3,ink;4,pen;");
+
+            auto& transaction = connection.GetInternalTransaction();
+            transaction.StartTransaction();
+            Change(records, field, "pad");
+            records.ApplyUpdates();
+            Change(records, other, "glue");
+            transaction.Rollback();
+            records.RestoreUpdates();
+            records.SetRecordNo(1);
+            isRefused = true;
+            Change(records, field, "lost");
+            records.ApplyUpdates();
+            isRefused = false;
+            Change(records, field, "ink");
+            records.CommitUpdates();
+            EXPECT_EQ(Show(records), "1,ink,ink;2,paper,paper;3,ink,ink;4,glue,glue;");
+            EXPECT_EQ(Run("SELECT * FROM orders ORDER BY id"), "1,ink;2,paper;3,ink;4,glue;");
         }
     }
 }
