@@ -19,12 +19,12 @@ TParsedSQLType FindType(const SqlLexem& first) {
     };
     const bool isReturning = has(kwReturning);
     switch (first.Code) {
-        case kwWith: {
-            const auto* statement = first.Behind;
-            while (!statement->Is(kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, lkEnd, sySemicolon))
-                statement = statement->End->Behind;
-            return statement->IsWord() ? FindType(*statement) : qtSelect;
-        }
+        case kwWith:  // the statement stands behind the bracket of the last query
+            for (const auto* lexem = &first; !lexem->Is(lkEnd, sySemicolon); lexem = lexem->End->Behind) {
+                const bool isStatement = lexem->Is(kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge);
+                if (isStatement && lexem->Before->Code == syClose) return FindType(*lexem);
+            }
+            return qtSelect;
         case kwSelect:
             return has(kwInto) ? qtSelectInto : has(kwFrom) ? qtSelect : qtSelectProc;
         case kwInsert:
