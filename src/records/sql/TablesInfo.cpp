@@ -102,7 +102,7 @@ TVkColumnsInfo ParseColumnsInfo(std::string_view sql, const TSQLInfo& info) {
             if (!isFunction) column.Name = info.NormalizeName(last, false, true);
             if (!isFunction && last != name) column.Table = GetPlainName(name.substr(0, name.size() - last.size() - 1), info);
             if (next->Code == kwAs) next = next->Behind;
-            if (next->IsWord()) next = next->Behind;  // an alias
+            if (next->IsWord() && !next->Is("ISNULL", "NOTNULL")) next = next->Behind;  // an alias
         }
         column.IsExpression |= !next->Is(lkEnd, syComma);
         for (; !next->Is(lkEnd, syComma); next = next->End->Behind) {
