@@ -19,10 +19,10 @@ TParsedSQLType FindType(const SqlLexem& first) {
     };
     const bool isReturning = has(kwReturning);
     switch (first.Code) {
-        case kwWith:  // the statement stands behind the bracket of the last query
+        case kwWith:
             for (const auto* lexem = &first; !lexem->Is(lkEnd, sySemicolon); lexem = lexem->End->Behind) {
-                const bool isStatement = lexem->Is(kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge);
-                if (isStatement && lexem->Before->Code == syClose) return FindType(*lexem);
+                const bool isQueryName = lexem->Before->Is(kwWith, "RECURSIVE", syComma);
+                if (!isQueryName && lexem->Is(kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge)) return FindType(*lexem);
             }
             return qtSelect;
         case kwSelect:

@@ -169,6 +169,7 @@ TEST(CommandText, TellsTheKindOfStatement) {
         {"CALL p(1)", qtCallProc},
         {"EXECUTE x", qtExecuteBlock},
         {"DELETE FROM t; SELECT 1 RETURNING", qtDelete},
+        {"WITH RECURSIVE delete (k) AS (SELECT 1) CYCLE k SET c USING p INSERT INTO t SELECT k FROM delete", qtInsert},
     };
     for (const auto& [text, type] : cases) EXPECT_EQ(ParseSql(text).Type, type) << text;
 }
