@@ -6,23 +6,20 @@ namespace {
 
 // Whether an operand can begin behind that lexeme, and end in front of that one.
 bool CanBeginBehind(const SqlLexem& lexem) {
-    const bool isKeyword = lexem.Code >= kwAll && lexem.Code < kwFirstType;
-    return isKeyword || lexem.Is(lkEnd, sySemicolon, syComma, syOpen, syOpenSquare);
+    return lexem.IsKeyword() || lexem.Is(lkEnd, sySemicolon, syComma, syOpen, syOpenSquare);
 }
 bool CanEndBefore(const SqlLexem& lexem) {
     return !lexem.Is(lkSymbol, syColon, syOpen, syOpenSquare, lkString, "AT", "IN", kwBetween, kwLike, kwILike);
 }
 
-bool IsName(const SqlLexem& lexem) { return lexem.Code == lkIdent || lexem.Code >= kwFirstType; }
-
 // Whether at or t.at ends there, or begins there, and is an operand of its own.
 bool EndsColumn(const SqlLexem* name) {
-    while (IsName(*name) && name->Before->Code == syDot) name = name->Before->Before;
-    return IsName(*name) && CanBeginBehind(*name->Before);
+    while (name->IsName() && name->Before->Code == syDot) name = name->Before->Before;
+    return name->IsName() && CanBeginBehind(*name->Before);
 }
 bool BeginsColumn(const SqlLexem* name) {
-    while (IsName(*name) && name->Behind->Code == syDot) name = name->Behind->Behind;
-    return IsName(*name) && CanEndBefore(*name->Behind);
+    while (name->IsName() && name->Behind->Code == syDot) name = name->Behind->Behind;
+    return name->IsName() && CanEndBefore(*name->Behind);
 }
 
 // IS is that of IS DISTINCT FROM.
@@ -48,7 +45,7 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
         const auto& clause = *(list.Clause->Code == kwValues ? &list : &first)->Clause;
         if (clause.Is(kwValues, kwSelect) && clause.Clause->Code == kwInsert) return Stored;
         if (list.Before->Is("IN")) return EndsColumn(list.Before->Before) ? Compared : Elsewhere;
-        if (list.Code == syOpen && &before == &list && &behind == list.End && !IsName(*list.Before))
+        if (list.Code == syOpen && &before == &list && &behind == list.End && !list.Before->IsName())
             return FindPlace(list, behind);
         if (list.Before->Is("COALESCE") && behind.Code == syComma && BeginsColumn(behind.Behind)) {
             const auto place = FindPlace(*list.Before, *list.End);

@@ -5,14 +5,14 @@
 namespace {
 
 // In the order of their codes.
-constexpr std::string_view pgWords = "BETWEEN CREATE CROSS ILIKE LIKE MERGE WINDOW";
+constexpr std::string_view pgWords = "CREATE CROSS ILIKE LIKE NATURAL USING WINDOW";
 constexpr std::string_view typeNames =
     "BIGINT INT8 BIGSERIAL SERIAL8 BIT VARYING VARBIT BOOLEAN BOOL BOX BYTEA CHARACTER CHAR \"CHAR\" VARCHAR CIDR CIRCLE DATE "
     "DOUBLE PRECISION FLOAT8 INET INTEGER INT INT4 INTERVAL JSON JSONB LINE SEG MACADDR MACADDR8 MONEY NUMERIC DECIMAL PATH "
     "PG_LSN PG_SNAPSHOT POINT POLYGON REAL FLOAT4 SMALLINT INT2 SMALLSERIAL SERIAL2 SERIAL SERIAL4 TEXT TIME ZONE TIMETZ "
     "TIMESTAMP TIMESTAMPTZ TSQUERY TSVECTOR TXID_SNAPSHOT UUID XML";
 
-constexpr auto keywords = JoinLexems(JoinLexems(SqlKeywords, ListWords<pgWords>(kwBetween)), ListWords<typeNames>(kwFirstType));
+constexpr auto keywords = JoinLexems(JoinLexems(SqlKeywords, ListWords<pgWords>(kwCreate)), ListWords<typeNames>(kwFirstType));
 constexpr auto symbols = JoinLexems(SqlSymbols, std::to_array<LexemEntry>({{"[", syOpenSquare}, {"]", syCloseSquare}}));
 constexpr int clauses[] = {kwWhere, kwGroup, kwHaving, kwWindow, kwUnion, kwExcept,   kwIntersect,
                            kwOrder, kwLimit, kwOffset, kwFetch,  kwFor,   kwReturning};

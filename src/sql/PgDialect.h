@@ -8,12 +8,12 @@
 
 // Keywords that PostgreSQL adds. Codes from kwFirstType on are names of types.
 enum PgKeyword : int {
-    kwBetween = 1000,
-    kwCreate,
+    kwCreate = 1000,
     kwCross,
     kwILike,
     kwLike,
-    kwMerge,
+    kwNatural,
+    kwUsing,
     kwWindow,
     kwFirstType = 1100,
 };

@@ -9,16 +9,20 @@ bool BeginsClause(const SqlLexem& lexem) {
                     kwHaving, kwOrder, kwLimit, kwUnion, kwIntersect, kwExcept, kwReturning);
 }
 
-// Behind INTO, a dot and the AS of a column stands a name. So is a SET without UPDATE, and what begins a clause elsewhere:
-// f(a, insert). BY belongs to the word in front of it.
-bool IsName(const SqlLexem& lexem) {
-    const auto& before = *lexem.Before;
-    const bool isRecursive = before.Is("RECURSIVE") && before.Before->Is(kwWith);
-    const bool isListed = BeginsClause(lexem) && (isRecursive || before.Is(",", "=>", kwWith, kwSet, kwWhere, kwAnd, kwOr));
-    const bool isAlias = before.Is(kwAs) && before.Clause->Is(kwSelect, kwDistinct, kwFrom, kwReturning);
-    const bool isNamed = lexem.IsWord() && (isAlias || before.Is(syDot, kwInto));
-    const bool isFree = lexem.Code == kwBy && !before.Is(kwOrder, kwGroup, "PARTITION");
-    return isListed || isNamed || isFree || (lexem.Code == kwSet && lexem.Clause->Code != kwUpdate);
+// Whether a word is the name of something, which its neighbours tell:
+//
+//   t.is    INTO is    k AS is    where only a name can stand
+//   SELECT is, k is FROM          where nothing follows that the keyword would need
+//   WHERE values = 1              where an operand begins, if the word is none of those that can never name one
+bool IsName(const SqlLexem& word, int behind) {
+    const auto isBehind = [&](auto... codes) { return ((behind == codes) || ...); };
+    const auto &before = *word.Before, &clause = *word.Clause;
+    const bool isAlias = before.Is(kwAs) && clause.Is(kwSelect, kwDistinct, kwFrom, kwReturning, kwInsert);
+    const bool endsItem = clause.Code != lkEnd && isBehind(lkEnd, sySemicolon, syComma, syClose, kwFrom) && !word.Is(kwAs);
+    const bool isOperand =
+        before.Is(lkSymbol, syComma, syOpen, syOpenSquare, "DO") || (before.IsKeyword() && !before.Is(kwOrder, kwGroup));
+    const bool isFree = word.Code >= kwBetween && word.Code <= kwValues && !isBehind(syOpen, kwInto, kwValues);
+    return before.Is(syDot, kwInto) || isAlias || endsItem || (isOperand && isFree);
 }
 
 }  // namespace
@@ -40,7 +44,7 @@ SqlLexems::SqlLexems(std::string_view text, bool takesMarkers, const SqlLexerCon
             code = lkSymbol;
         }
         next_.Text = text.substr(next_.Start, lexer.CurrPos() - next_.Start);
-        Add(code);
+        Add(code, lexer);
     } while (code != lkEnd);
 }
 
@@ -70,12 +74,16 @@ void SqlLexems::ReadOperator(TSQLParser& lexer) const {
 }
 
 // What stands around the lexeme is noted in it. Of IS DISTINCT FROM only the IS is kept.
-void SqlLexems::Add(int code) {
+void SqlLexems::Add(int code, TSQLParser& lexer) {
     const auto& last = *(next_.Before = &lexems_.back());
     next_.Code = code;
-    if (IsName(next_)) next_.Code = lkIdent;
+    if (last.Is(kwIs) && next_.Is(kwDistinct, kwFrom)) return;
+    if (code >= kwAll) {
+        if (IsName(next_, lexer.GetNext())) next_.Code = lkIdent;
+        lexer.Back();
+    }
     next_.IsNegated |= next_.Is(kwNot);
-    if (next_.Is(kwNot) || (last.Is(kwIs) && next_.Is(kwDistinct, kwFrom))) return;
+    if (next_.Is(kwNot)) return;
     auto& lexem = lexems_.emplace_back(next_);
     next_.IsNegated = false;
     lexem.Before->Behind = lexem.End = &lexem;

@@ -11,7 +11,8 @@
 // Beside the codes of the lexer.
 inline constexpr int MarkerCode = -1;  // :name or ?
 
-// A lexeme of a statement. An operator is one, however many signs it has; its code is lkSymbol. NOT is only noted in the next one.
+// A lexeme of a statement. An operator is one, however many signs it has; its code is lkSymbol. NOT is only noted in the next
+// one.
 //
 // It leads to the others that matter. Where there is none, that is the end in front of the text.
 struct SqlLexem {
@@ -26,7 +27,9 @@ struct SqlLexem {
     bool IsNegated = false;  // NOT stands in front of it
 
     std::size_t TextEnd() const { return Start + Text.size(); }
-    bool IsWord() const { return Code == lkIdent || Code >= kwAll; }
+    bool IsName() const { return Code == lkIdent || Code >= kwFirstType; }
+    bool IsKeyword() const { return Code >= kwAll && Code < kwFirstType; }
+    bool IsWord() const { return IsName() || IsKeyword(); }
     bool Is(int code) const { return Code == code; }
     bool Is(std::string_view word) const { return EqualsNoCase(Text, word); }
     bool Is(auto... any) const requires(sizeof...(any) > 1) { return (Is(any) || ...); }
@@ -47,7 +50,7 @@ public:
 private:
     int ReadColon(TSQLParser& lexer, bool takesMarkers) const;
     void ReadOperator(TSQLParser& lexer) const;
-    void Add(int code);
+    void Add(int code, TSQLParser& lexer);
 
     const std::string_view text_;
     std::deque<SqlLexem> lexems_{1};  // the first one is the end in front of them

@@ -2,16 +2,14 @@
 
 #include "runtime/Lexer.h"
 
-// The codes that the lexer returns for the keywords of SQL, in the order of SqlWords. Providers add their own. Words that may
-// name a column everywhere, such as BEGIN and FIRST, have none.
+// The codes that the lexer returns for the keywords of SQL, in the order of SqlWords. Providers add their own. Words that mean
+// nothing to us, such as BEGIN and FIRST, have none. From kwBetween to kwValues they may also name a column.
 enum SqlKeyword : int {
     kwAll = 100,
     kwAnd,
     kwAs,
     kwAsc,
-    kwBy,
     kwCase,
-    kwDelete,
     kwDesc,
     kwDistinct,
     kwElse,
@@ -23,7 +21,6 @@ enum SqlKeyword : int {
     kwGroup,
     kwHaving,
     kwInner,
-    kwInsert,
     kwInto,
     kwIs,
     kwJoin,
@@ -38,23 +35,28 @@ enum SqlKeyword : int {
     kwReturning,
     kwRight,
     kwSelect,
-    kwSet,
     kwThen,
     kwTo,
     kwUnion,
-    kwUpdate,
     kwWhen,
     kwWhere,
     kwWith,
-    kwValues,
     kwExcept,
     kwIntersect,
     kwOnly,
+    kwBetween,
+    kwBy,
+    kwDelete,
+    kwInsert,
+    kwMerge,
+    kwSet,
+    kwUpdate,
+    kwValues,
 };
 inline constexpr std::string_view SqlWords =
-    "ALL AND AS ASC BY CASE DELETE DESC DISTINCT ELSE END FETCH FOR FROM FULL GROUP HAVING INNER INSERT INTO IS JOIN LEFT LIMIT "
-    "NOT OFFSET ON OR ORDER OUTER RETURNING RIGHT SELECT SET THEN TO UNION UPDATE WHEN WHERE WITH VALUES EXCEPT INTERSECT "
-    "ONLY";
+    "ALL AND AS ASC CASE DESC DISTINCT ELSE END FETCH FOR FROM FULL GROUP HAVING INNER INTO IS JOIN LEFT LIMIT NOT OFFSET ON "
+    "OR ORDER OUTER RETURNING RIGHT SELECT THEN TO UNION WHEN WHERE WITH EXCEPT INTERSECT ONLY "
+    "BETWEEN BY DELETE INSERT MERGE SET UPDATE VALUES";
 
 // The words of a text, with codes that count up.
 template <const std::string_view& Text> constexpr auto ListWords(int firstCode) {
@@ -70,7 +72,7 @@ template <const std::string_view& Text> inline constexpr auto WordList = ListWor
 template <const std::string_view& Text> inline constexpr LexemTable Words = WordList<Text>;  // to look them up
 
 inline constexpr auto SqlKeywords = ListWords<SqlWords>(kwAll);
-static_assert(SqlKeywords.back().Code == kwOnly);
+static_assert(SqlKeywords.back().Code == kwValues);
 
 inline constexpr auto SqlSymbols = std::to_array<LexemEntry>({
     {"(", syOpen},

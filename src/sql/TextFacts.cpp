@@ -19,12 +19,12 @@ TParsedSQLType FindType(const SqlLexem& first) {
     };
     const bool isReturning = has(kwReturning);
     switch (first.Code) {
-        case kwWith: {
-            const auto* statement = first.Behind;
-            while (!statement->Is(kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge, lkEnd, sySemicolon))
-                statement = statement->End->Behind;
-            return statement->IsWord() ? FindType(*statement) : qtSelect;
-        }
+        case kwWith:
+            for (const auto* lexem = &first; !lexem->Is(lkEnd, sySemicolon); lexem = lexem->End->Behind) {
+                const bool isQueryName = lexem->Before->Is(kwWith, "RECURSIVE", syComma);
+                if (!isQueryName && lexem->Is(kwSelect, kwInsert, kwUpdate, kwDelete, kwMerge)) return FindType(*lexem);
+            }
+            return qtSelect;
         case kwSelect:
             return has(kwInto) ? qtSelectInto : has(kwFrom) ? qtSelect : qtSelectProc;
         case kwInsert:

@@ -101,9 +101,8 @@ TVkColumnsInfo ParseColumnsInfo(std::string_view sql, const TSQLInfo& info) {
             const bool isFunction = next->Code == syOpen;
             if (!isFunction) column.Name = info.NormalizeName(last, false, true);
             if (!isFunction && last != name) column.Table = GetPlainName(name.substr(0, name.size() - last.size() - 1), info);
-            const bool hasAs = next->Code == kwAs;
-            if (hasAs) next = next->Behind;
-            if (hasAs ? next->IsWord() : IsName(*next, info)) next = next->Behind;  // an alias
+            if (next->Code == kwAs) next = next->Behind;
+            if (next->IsWord() && !next->Is("ISNULL", "NOTNULL")) next = next->Behind;  // an alias
         }
         column.IsExpression |= !next->Is(lkEnd, syComma);
         for (; !next->Is(lkEnd, syComma); next = next->End->Behind) {
@@ -123,7 +122,7 @@ TQuerySources::TQuerySources(std::string_view query, const TSQLInfo& info) {
         const SqlLexems lexems(query, false, dialect);
         for (const auto& lexem : lexems) {
             HasSetOperators |= lexem.Bracket->Code == lkEnd && lexem.Is(kwUnion, kwExcept, kwIntersect);
-            HasGroupingSets |= lexem.Clause->Is(kwGroup) && lexem.Is("GROUPING", "ROLLUP", "CUBE");
+            HasGroupingSets |= lexem.Clause->Is(kwGroup) && lexem.Is("SETS", "ROLLUP", "CUBE") && lexem.Behind->Code == syOpen;
         }
         const auto& first = *lexems.begin();
         isSelect = first.Is(kwSelect, kwWith);
@@ -139,7 +138,7 @@ TQuerySources::TQuerySources(std::string_view query, const TSQLInfo& info) {
     const std::string sources = isSelect ? with + "\n" + from : std::string(query);
     const SqlLexems lexems(sources, false, dialect);
     for (const auto& lexem : lexems) {
-        MergesColumns |= lexem.Is("USING", "NATURAL");
+        MergesColumns |= lexem.Is(kwUsing, kwNatural);
         HasOuterJoins |= lexem.Is(kwLeft, kwRight, kwFull);
         const bool isPrefix = lexem.Behind->Code == syDot;  // which only points to a table
         if (lexem.IsWord() && !isPrefix) ++counts_[GetRawName(lexem, info)];

@@ -76,6 +76,9 @@ TEST(CommandText, FindsMarkersBesideColumns) {
         {"SELECT 1 WHERE a + b = ? AND f(a) = ? AND a::date = ? AND a[1] = ? AND a AT TIME ZONE z = ? AND -a = ?", "------"},
         {"SELECT 1 WHERE ? = f(a) AND ? = a + 1 AND ? = a::date AND 1 + ? = a AND ? = a[1]", "-----"},
         {"SELECT 1 WHERE begin = ? AND by < ? OR ? > first AND copy IN (?) ORDER BY show = ?, transaction = ?", "cccccc"},
+        {"SELECT a is, b case, c and, set = ? FROM t WHERE (values = ?) AND between BETWEEN ? AND ? OR update IN (?)", "ccccc"},
+        {"UPDATE values SET set = ?, a = delete + ?, insert = ? WHERE (merge = ?) OR ? = by", "s-scc"},
+        {"INSERT INTO t (values, set) VALUES (?, ?) ON CONFLICT (set) DO UPDATE SET values = ? WHERE (t.set = ?)", "sssc"},
         {"SELECT ?, f(?), coalesce(?, a) FROM f(?) ORDER BY ? LIMIT ? OFFSET ?", "-------"},
         {"INSERT INTO t (a, b) VALUES (?, ? + 1), (f(?), (?)), (DEFAULT, ?)", "s--ss"},
         {"INSERT INTO t VALUES (? IS NULL, ? IN (1, 2), ? AND ?, ? BETWEEN 1 AND ?)", "u-----"},
@@ -168,6 +171,7 @@ TEST(CommandText, TellsTheKindOfStatement) {
         {"CALL p(1)", qtCallProc},
         {"EXECUTE x", qtExecuteBlock},
         {"DELETE FROM t; SELECT 1 RETURNING", qtDelete},
+        {"WITH RECURSIVE delete (k) AS (SELECT 1) CYCLE k SET c USING p INSERT INTO t SELECT k FROM delete", qtInsert},
     };
     for (const auto& [text, type] : cases) EXPECT_EQ(ParseSql(text).Type, type) << text;
 }

@@ -6,7 +6,7 @@ namespace {
 
 TEST(PgParser, ReadsTheDialect) {
     const std::pair<const char*, const char*> cases[] = {
-        {"select $$a;b$$", "132:SELECT -106:$$a;b$$"},
+        {"select $$a;b$$", "129:SELECT -106:$$a;b$$"},
         {"$a$x$y$a$ $tag$ x $other$ y $tag$ $x$ open", "-106:$a$x$y$a$ -106:$tag$ x $other$ y $tag$ -106:$x$ open"},
         {"$1 a$b$c $ x$", "-102:$ -105:1 -103:a$b$c -102:$ -103:x$"},
         {"E'a\\'b''\\'' e'a\\\\' 'a\\'", "-103:E -106:'a\\'b''\\'' -103:e -106:'a\\\\' -106:'a\\'"},

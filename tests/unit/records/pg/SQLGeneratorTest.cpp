@@ -120,6 +120,38 @@ TEST_F(SQLGeneratorTest, WritesChangesOfNastyNamesAndValues) {
     Run("DROP SCHEMA \"up date\" CASCADE");
 }
 
+// The second field of each query shows the same column.
+TEST_F(SQLGeneratorTest, NamesMayBeWordsOfTheLanguage) {
+    const char* const queries[] = {
+        "SELECT id, values FROM update WHERE (values > 0) AND between > 0 ORDER BY id",
+        "SELECT id, values or, between and FROM update ORDER BY id",
+        "SELECT id, values is, between AS where FROM update AS set WHERE set.cube > 0 ORDER BY id",
+        "SELECT id, values, cube FROM update GROUP BY cube, id, values ORDER BY id",
+        "SELECT insert.id, insert.values case, by.values FROM update insert LEFT JOIN update by ON by.id = insert.cube ORDER BY "
+        "1",
+    };
+    for (const std::string query : queries) {
+        SCOPED_TRACE(query);
+        Run("CREATE TEMP TABLE update (id int, values int, between int DEFAULT 1, cube int DEFAULT 1)");
+        Run("INSERT INTO update VALUES (1, 1), (2, 2), (3, 3)");
+        TPgSQLRecordSet records(connection);
+        TCustomPgSQLGenerator generator(records);
+        Edit(records, generator, query);
+        const std::string field = records.Fields()[1].Name;
+        records.SetRecordNo(2);
+        Change(records, field, 7);
+        EXPECT_EQ(Run(generator.GenerateRefreshSQL(records.GetRecord())).substr(0, 3), "2,7");
+        records.SetRecordNo(1);
+        records.DeleteRecord();
+        auto record = records.InitRecord();
+        Put(records, record, "id", 4);
+        Put(records, record, field, 5);
+        records.AppendRecord(record);
+        EXPECT_EQ(Run("SELECT id, values FROM update ORDER BY id"), "2,7;3,3;4,5;");
+        Run("DROP TABLE update");
+    }
+}
+
 // A value of any type finds its row again, however the column is stored.
 TEST_F(SQLGeneratorTest, FindsRecordsByKeysOfAllTypes) {
     const std::pair<const char*, const char*> cases[] = {
@@ -882,6 +914,7 @@ TEST_F(SQLGeneratorTest, FindsTablesThatTheServerDoesNotName) {
     Run("CREATE TEMP TABLE staff (id int PRIMARY KEY, name text); CREATE TEMP TABLE old_staff (id int PRIMARY KEY, name text)");
     const char* queries[] = {
         "SELECT id, name AS title, upper(name) FROM staff",
+        "SELECT id and, name or, name ISNULL FROM staff",
         "SELECT o.*, s.name FROM staff s JOIN old_staff o ON o.id = s.id",
         "(SELECT id, name FROM staff ORDER BY name) LIMIT 5",
         "SELECT * FROM staff UNION ALL SELECT * FROM old_staff",
