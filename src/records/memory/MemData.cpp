@@ -210,6 +210,7 @@ void TMemData::DropRecords() {
     if (view_) view_->Clear();
     storage_->Clear();
     Shared().Known = 0;
+    Shared().PutBack.clear();
 }
 
 // Sharing records

@@ -254,8 +254,13 @@ RecBuf TMemData::GetRecord() const {
     Item& item = NeedCurrentItem();
     CompleteRecord(item);
     RecBuf record(storage_, item);
-    if (item.Change) record.Originals = item.Change->Originals;
-    record.Originals.emplace_back(&item, item.Life);
+    record.Original = {&item, item.Life};
+    for (const auto& [original, putBack] : Shared().PutBack) {
+        if (putBack == record.Original) {
+            record.Original = original;
+            break;
+        }
+    }
     for (auto& cell : record.Cells()) {
         cell.IsMade = false;
         // A null that the source has is a value like others: it goes with the record, also into a copy.
@@ -292,9 +297,12 @@ void TMemData::InsertRecord(RecBuf& record) {
     item.Status = status;
     shared.Insert(index, item);
     keeps ? StartChange(*records, item, false) : DropMarks(*records, item);
-    if (record.GetOriginal()) record.Originals.clear();
-    if (keeps) item.Change->Originals = record.Originals;
-    record.Originals.emplace_back(&item, item.Life);
+    const RecordLife stored{&item, item.Life};
+    if (record.PutsBack()) {
+        shared.PutBack.emplace_back(record.Original, stored);
+    } else {
+        record.Original = stored;
+    }
     TellOthers(item);
     view.Place(item, isShown, true);
     if (isShown) SetToItem(item);

@@ -20,6 +20,14 @@ RecBuf::~RecBuf() {
     if (memory_) records_->ReleaseValues(*GetItem());
 }
 
+const Item* RecBuf::GetOriginal() const {
+    if (Original.IsThere()) return Original.Record;
+    for (const auto& [original, item] : SharedOf(*records_).PutBack) {
+        if (original == Original && item.IsThere()) return item.Record;
+    }
+    return nullptr;
+}
+
 void RecBuf::KeepTexts() {
     for (auto& cell : Cells()) {
         if (Memory.Contains(cell.Bytes)) records_->KeepText(cell);

@@ -8,7 +8,14 @@
 
 #include "data/RecordStorage.h"
 
-using RecordLives = std::vector<std::pair<const Item*, std::uint16_t>>;  // stored records, which may be gone by now
+// A stored record, which may be gone by now.
+struct RecordLife {
+    const Item* Record = nullptr;
+    std::uint16_t Life = 0;
+
+    bool IsThere() const { return Record && Record->Life == Life && Record->Status != TItemStatus::isDeleted; }
+    bool operator==(const RecordLife&) const = default;
+};
 
 // A record of its own, to be filled or changed and then stored. It keeps the records it was made for alive.
 class RecBuf {
@@ -19,23 +26,18 @@ public:
     RecBuf& operator=(RecBuf&& other) noexcept {
         std::swap(records_, other.records_);
         std::swap(memory_, other.memory_);
-        std::swap(Originals, other.Originals);
+        std::swap(Original, other.Original);
         return *this;
     }
     ~RecBuf();
 
     operator const Item&() const { return *GetItem(); }
 
-    // The stored record that this one was taken from, or has become, and those that it has put back: they may come again. As long
-    // as one of them is there, this one can only be a copy of it. Else whoever stores this one puts it back.
-    RecordLives Originals;
-    const Item* GetOriginal() const {
-        for (const auto& [item, life] : Originals) {
-            if (item->Life == life && item->Status != TItemStatus::isDeleted) return item;
-        }
-        return nullptr;
-    }
-    bool PutsBack() const { return !Originals.empty() && !GetOriginal(); }
+    // The stored record that this one was taken from, or has become. As long as that is there, or was put back, this one can only
+    // be a copy of it. Else whoever stores this one puts it back.
+    RecordLife Original;
+    const Item* GetOriginal() const;
+    bool PutsBack() const { return Original.Record && !GetOriginal(); }
 
     std::span<Cell> Cells() { return records_->CellsOf(*GetItem()); }
     RecordStorage& Records() const { return *records_; }

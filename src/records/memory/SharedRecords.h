@@ -40,7 +40,6 @@ struct RecordChange {
     Item* Before;             // what the source has after a rollback
     Item* Applied = nullptr;  // what the source has made of Given; both are there once something was applied
     Item* Given = nullptr;
-    RecordLives Originals = {};  // those that it puts back
 
     Item& Source() const { return Applied ? *Applied : *Before; }  // what it has now
 
@@ -64,6 +63,9 @@ public:
     std::size_t Rounds = 0;       // how often a set has taken a look at all known ones
     bool IsApplying = false;
     const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment
+
+    // Deleted records with those that have put them back. The deleted ones may come again.
+    std::vector<std::pair<RecordLife, RecordLife>> PutBack;
 
     // By their numbers: those that are still to be applied, and those that can be committed.
     using Changes = std::map<std::uint32_t, RecordChange>;

@@ -678,11 +678,12 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
             EXPECT_NE(second, first);
             records.SetRecordNo(1);
             record = records.GetRecord();
+            auto other = records.GetRecord();
             records.DeleteRecord();
             records.AppendRecord(record);
             EXPECT_EQ(getKey(2), first);
             if (isCached) {
-                records.AppendRecord(record);  // now as a copy
+                records.AppendRecord(std::string_view(key).starts_with("id text") ? other : record);  // now as a copy
                 auto& transaction = connection.GetInternalTransaction();
                 transaction.StartTransaction();
                 records.ApplyUpdates();
