@@ -169,8 +169,7 @@ TEST_F(HostileServerTest, AnswersSomethingElse) {
                       return connection.Settings.TypeOptions.DomainTypes = true, Run("CREATE TYPE pg_temp.mood AS ENUM ('sad')"),
                              Failure("SELECT 'sad'::pg_temp.mood");
                   },
-                  Replace('T', "WITH RECURSIVE",
-                          std::string("\0\1c\0", 4) + std::string(18, '\0'))},
+                  Replace('T', "WITH RECURSIVE", std::string("\0\1c\0", 4) + std::string(18, '\0'))},
          }) {
         SCOPED_TRACE(what);
         change = how;

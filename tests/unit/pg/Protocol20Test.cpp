@@ -143,8 +143,9 @@ TEST_F(Protocol20Test, StatementsWithValues) {
     request.Execute("");
     request.Run();
     ASSERT_EQ(answers.Texts.size(), 2u);
-    EXPECT_EQ(session_.Decode(answers.Texts[0]),
-              "SELECT '$1', E'it''s a \\\\ é'::text || '5' /* $3 */, \"$4\", E'it''s a \\\\ é', E'\\\\001\\\\002'::pg_catalog.bytea");
+    EXPECT_EQ(
+        session_.Decode(answers.Texts[0]),
+        "SELECT '$1', E'it''s a \\\\ é'::text || '5' /* $3 */, \"$4\", E'it''s a \\\\ é', E'\\\\001\\\\002'::pg_catalog.bytea");
     EXPECT_EQ(answers.Texts[1], "SELECT '$1', NULL::text || NULL /* $3 */, \"$4\", NULL, NULL");
     EXPECT_EQ(session_.TransactionStatus(), 'T');
 }
