@@ -30,9 +30,9 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
-// With other expressions, to find out whether it is grouped.
-bool IsCompared(const SqlLexem& lexem) {
-    if (lexem.Clause->Code == lkEnd && lexem.Bracket->Code != lkEnd) return IsCompared(*lexem.Bracket);
+// Whether the server compares the expression around it with others, to find out whether it is grouped.
+bool MayBeGrouped(const SqlLexem& lexem) {
+    if (lexem.Clause->Code == lkEnd && lexem.Bracket->Code != lkEnd) return MayBeGrouped(*lexem.Bracket);
     return lexem.Clause->Is(kwSelect, kwDistinct, kwGroup, kwHaving, kwOrder);
 }
 
@@ -59,7 +59,7 @@ public:
                 const int number = depth > 0 ? 0 : static_cast<int>(sql_.Bound.size()) + 1;
                 const auto place = FindPlace(lexem);
                 sql_.AddMarker(param, number, place, !lexem.Is("?"));
-                if (number > 0 && place != MarkerPlace::Stored && IsCompared(lexem)) sql_.Grouped.insert(number - 1);
+                if (number > 0 && place != MarkerPlace::Stored && MayBeGrouped(lexem)) sql_.Grouped.insert(number - 1);
                 copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
             } else if (lexem.Is("\\?")) {

@@ -226,13 +226,12 @@ Variant TPgSQLLargeObject::Store(TPgSQLConnection& connection, bool startsAnew) 
     if (oid_ == 0 ? !IsNull() : hasChanges_) {
         if (&connection != connection_) descriptor_ = -1;
         connection_ = &connection;
-        if (!OpenObject(true)) oid_ = 0;  // a new one takes its place
-    }
-    if (oid_ == 0 ? !IsNull() : hasChanges_) {
-        ChangeObject([this] {
+        if (!OpenObject(true)) oid_ = 0;  // a new one takes its place, unless there is nothing to store
+        const auto write = [this] {
             WriteAt(0, content_);
             Server().LOTruncate(descriptor_, NarrowTo<std::int32_t>(content_.size()));
-        });
+        };
+        if (oid_ != 0 || !IsNull()) ChangeObject(write);
     }
     hasChanges_ = false;
     return IsNull() ? Variant(Variant::NullValue()) : Variant(oid_);

@@ -176,6 +176,18 @@ protected:
         Run("TRUNCATE files"), Run("INSERT INTO files VALUES (1, :c)", {object});
     }
     void Update(const Ref<TPgSQLLargeObject>& object) { Run("UPDATE files SET content = :c", {object}); }
+    // With cached updates, which the generator writes.
+    void OpenFiles(TPgSQLRecordSet& rows, TCustomPgSQLGenerator& generator) {
+        rows.OnApplyRecord = [&](const TRecordUpdate& update) {
+            TPgSQLCommand command(connection);
+            generator.GenerateSQL(update).SetTo(command);
+            command.Execute();
+            return TUpdateRecAction::urApplied;
+        };
+        rows.GetCommand().SetSQL("SELECT id, content FROM files");
+        rows.Open();
+        rows.SetCachedUpdates(true);
+    }
     std::string StoredText() { return Run("SELECT convert_from(lo_get(content), 'UTF8') FROM files"); }
 
     TPgSQLTransaction& transaction = connection.GetInternalTransaction();
@@ -403,16 +415,8 @@ TEST_F(StoredObjectTest, CachedUpdatesWaitForTheirStatement) {
     Run("INSERT INTO files VALUES (1, lo_from_bytea(0, 'old'))");
     TPgSQLRecordSet rows(connection);
     TCustomPgSQLGenerator generator(rows);
-    rows.OnApplyRecord = [&](const TRecordUpdate& update) {
-        TPgSQLCommand command(connection);
-        generator.GenerateSQL(update).SetTo(command);
-        command.Execute();
-        return TUpdateRecAction::urApplied;
-    };
-    rows.GetCommand().SetSQL("SELECT id, content FROM files");
     rows.FetchLargeObjects = true;
-    rows.Open();
-    rows.SetCachedUpdates(true);
+    OpenFiles(rows, generator);
     const auto& content = rows.Fields()[1];
     const auto change = [&](const char* text) {
         rows.SetRecordNo(1);
@@ -463,15 +467,7 @@ TEST_F(StoredObjectTest, CopiesLeaveTheObjectOfTheirOriginalAlone) {
             Run("INSERT INTO files VALUES (1, lo_from_bytea(0, 'old'))");
             TPgSQLRecordSet rows(connection);
             TCustomPgSQLGenerator generator(rows);
-            rows.OnApplyRecord = [&](const TRecordUpdate& update) {
-                TPgSQLCommand command(connection);
-                generator.GenerateSQL(update).SetTo(command);
-                command.Execute();
-                return TUpdateRecAction::urApplied;
-            };
-            rows.GetCommand().SetSQL("SELECT id, content FROM files");
-            rows.Open();
-            rows.SetCachedUpdates(true);
+            OpenFiles(rows, generator);
             rows.SetRecordNo(1);
             auto record = rows.GetRecord();
             const auto blob = rows.GetBlob(rows.Fields()[1], record);
