@@ -10,7 +10,6 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <pthread.h>
-#include <resolv.h>
 #include <sched.h>
 #include <unistd.h>
 
@@ -23,6 +22,7 @@
 
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
+#include "runtime/OnFailure.h"
 #include "runtime/Text.h"
 #include "runtime/TimeLimit.h"
 
@@ -75,13 +75,7 @@ public:
         lastStart_ = Clock::now();
         ++count_;
     }
-    ~LookUpUnderWay() {
-        // Else the thread would lock the resolver's settings at its end.
-        res_nclose(&_res);
-        _res.nscount = 0;
-        _res.options = 0;
-        --count_;
-    }
+    ~LookUpUnderWay() { --count_; }
     LookUpUnderWay(const LookUpUnderWay&) = delete;
     LookUpUnderWay& operator=(const LookUpUnderWay&) = delete;
 
@@ -108,7 +102,6 @@ std::optional<SocketAddress> LookUp(const std::string& host, int family, int& er
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_protocol = IPPROTO_TCP;
     addrinfo* found = nullptr;
-    const LookUpUnderWay thisOne;
     int result = getaddrinfo(host.c_str(), nullptr, &hints, &found);
     if (result != 0) {
         error = result == EAI_SYSTEM ? errno : 0;
@@ -204,8 +197,10 @@ std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion ver
     error = 0;
     if (auto literal = SocketAddress::FromLiteral(host, version)) return literal;
 
-    // The name service cannot be interrupted. A thread that nobody waits for asks it; the last of the two frees the answer.
+    // The name service cannot be interrupted. So a thread asks it, and goes on alone when nobody waits any more; the last of the
+    // two frees the answer.
     struct Question {
+        const LookUpUnderWay thisOne;
         std::optional<SocketAddress> address;
         int error = 0;
         Event answered;
@@ -215,12 +210,15 @@ std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion ver
         question->address = LookUp(host, version, question->error);
         question->answered.Set();
     };
+    std::jthread thread;  // its end takes a lock of the C library, too
+    const OnFailure letGo([&] { thread.detach(); });
     try {
-        StartThread(ask).detach();
+        thread = StartThread(ask);
     } catch (const std::system_error&) {
         ask({});  // no more threads may be made: then it takes as long as it takes
     }
     if (!question->answered.Wait(-1, stop)) {
+        thread.detach();
         error = stop.stop_requested() ? ECANCELED : EAGAIN;
         return std::nullopt;
     }
