@@ -1,9 +1,6 @@
 #include "data/Arena.h"
 
 #include <sys/mman.h>
-#ifdef __GLIBC__
-#include <malloc.h>
-#endif
 
 #include <algorithm>
 #include <atomic>
@@ -16,12 +13,6 @@
 #include <new>
 
 #include "runtime/Sync.h"
-
-void ReturnFreedMemory() {
-#ifdef __GLIBC__
-    malloc_trim(0);
-#endif
-}
 
 // glibc gives the end of the heap back to the system when it is larger than twice the largest mapped block that was ever freed.
 // So each result of some megabytes would pay for its pages again, three times what reading it takes.
@@ -89,7 +80,6 @@ public:
         std::lock_guard lock(ProcessMutex<SpareChunks>());
         if ((reusers_ += count) > 0 || chunks_.size() <= KeptCount) return;
         for (; chunks_.size() > KeptCount; chunks_.pop_back()) munmap(chunks_.back(), FullChunkSize);
-        ReturnFreedMemory();  // the program has mostly freed its copy of a large result, too
     }
 
 private:

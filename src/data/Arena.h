@@ -39,9 +39,6 @@ private:
     char* end_ = nullptr;
 };
 
-// Gives unused memory of the process back to the system. That takes a while: only for when something large was freed.
-void ReturnFreedMemory();
-
 // Makes the next part of the heap one of huge pages, where there are any: many values of some kilobytes then come without a page
 // fault for each. Returns the size of that part.
 std::size_t PrepareHeap();

@@ -96,7 +96,6 @@ public:
     ~BatchValues() {
         if (rows_ == 1) return;
         for (const auto& param : command_.Params) param->SetValueArray({});
-        if (rows_ > 50'000) ReturnFreedMemory();
     }
     BatchValues(const BatchValues&) = delete;
     BatchValues& operator=(const BatchValues&) = delete;

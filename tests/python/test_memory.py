@@ -17,25 +17,26 @@ before = resident()
 
 @unittest.skipIf("asan" in os.environ.get("LD_PRELOAD", ""), "the sanitizer keeps freed memory, and needs a lot of it")
 class MemoryTest(unittest.TestCase):
-    """What a large result or batch has taken does not stay with the process, and what is too large for it is told."""
+    """What a large result or batch has taken serves the next one, and what is too large for the process is told."""
 
     def measure(self, program):
         return int(run_program(RESIDENT + program + "print(resident() - before)"))
 
     def test_results(self):
         self.assertLess(self.measure("""
-for _ in range(2):
+for _ in range(6):
     rows = cursor.execute("SELECT repeat('x', 10000) || i FROM generate_series(1, 10000) i").fetchall()
     assert len(rows) == 10000 and resident() - before > 150
     del rows
 cursor.execute("SELECT 1").fetchall()
-"""), 40)
+"""), 150)
 
     def test_batches(self):
         self.assertLess(self.measure("""
-cursor.executemany("INSERT INTO stored VALUES (:a)", [("x" * 1000,)] * 100000)
+for _ in range(4):
+    cursor.executemany("INSERT INTO stored VALUES (:a)", [("x" * 1000,)] * 100000)
 assert cursor.rowcount == 100000
-"""), 40)
+"""), 150)
 
     def test_too_large_values(self):
         self.assertEqual(run_program("""
