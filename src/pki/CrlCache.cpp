@@ -78,8 +78,7 @@ TQsCRL::Ptr CrlCache::Load(const std::string& url) const {
 // A folder that cannot be written to costs a download, no more.
 void CrlCache::Save(const std::string& url, const TQsCRL& list) const {
     if (folder_.empty()) return;
-    std::error_code ignored;
-    std::filesystem::create_directories(folder_, ignored);
+    MakePrivateFolder(folder_);
     try {
         WriteFile(GetFileName(url), list.GetRawData(), true);
     } catch (const EFileError&) {

@@ -96,3 +96,10 @@ bool WriteFile(const std::string& fileName, std::span<const std::byte> data, boo
     if (!replace && errorCode == EEXIST) return false;
     throw EFileError("write", fileName, errorCode);
 }
+
+void MakePrivateFolder(const std::string& path) {
+    for (std::size_t end = 0; end != path.npos;) {
+        end = path.find('/', end + 1);
+        ::mkdir(path.substr(0, end).c_str(), S_IRWXU);
+    }
+}

@@ -23,3 +23,6 @@ SecretBytes ReadFile(const std::string& fileName);
 // umask says, since users may share a folder. Without `replace` a name that is taken, even since a moment ago by another process,
 // gives false and stays as it is. A link of that name is never followed.
 bool WriteFile(const std::string& fileName, std::span<const std::byte> data, bool replace);
+
+// Makes the folder and those above it, as far as they are missing: for this user alone, whatever the umask says.
+void MakePrivateFolder(const std::string& path);

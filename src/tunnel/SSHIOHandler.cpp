@@ -92,8 +92,8 @@ bool IsForeignFolder(std::filesystem::path path) {
     return isForeign;
 }
 
-// The keys of the gateways that have let somebody in: in the folder that was named, or else in the current one and, where others
-// or nobody can write there, in one of the user. Other threads and processes may be meeting the same gateway.
+// The keys of the gateways that have let somebody in: in the folder that was named, or else in one of the user. Where he has none,
+// they are in the current one, and one that is there counts. Other threads and processes may be meeting the same gateway.
 class KnownGateways {
 public:
     explicit KnownGateways(const TSSHOptions& options)
@@ -103,13 +103,13 @@ public:
             folders_.emplace_back(options.Path);
             return;
         }
-        std::error_code isGone;
-        const std::string current = std::filesystem::current_path(isGone);
-        if (::access(current.c_str(), X_OK) == 0) (IsForeignFolder(current) ? shared_ : folders_).emplace_back(current);
         if (const char* home = std::getenv("HOME"); home && *home) {
             ownFolder_ = std::string(home) + "/.config/postgresql/ssh";
             folders_.emplace_back(ownFolder_);
         }
+        std::error_code isGone;
+        const std::string current = std::filesystem::current_path(isGone);
+        if (::access(current.c_str(), X_OK) == 0) (IsForeignFolder(current) ? shared_ : folders_).emplace_back(current);
     }
 
     std::optional<TQsKey> Find() const {
@@ -208,8 +208,7 @@ private:
     }
 
     void Write(const TQsFileStorage& folder, const TQsKey& key) const {
-        std::error_code isMissing;
-        if (folder.GetPath() == ownFolder_) std::filesystem::create_directories(ownFolder_, isMissing);
+        if (folder.GetPath() == ownFolder_) MakePrivateFolder(ownFolder_);
         const std::string file = folder.GetKeyFile(name_);
         if (WriteFile(file, AsBytes(ExportSSHPublicKey(key)), replaces_)) return;
         const auto known = FindEntry(folder);  // somebody was faster
