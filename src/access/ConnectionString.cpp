@@ -4,14 +4,9 @@
 #include <optional>
 #include <tuple>
 
-#include "runtime/Lexer.h"
 #include "runtime/Number.h"
 
 namespace {
-
-// Only double quotes enclose a value, and no word is special.
-constexpr auto symbols = std::to_array<LexemEntry>({{";", sySemicolon}, {"=", syEqual}});
-constinit const LexerConfig connectionLexer{.Symbols = symbols, .Keywords = {}, .Classes = MakeCharClasses("\"")};
 
 constexpr std::string_view hidden = "***";
 
@@ -35,31 +30,37 @@ SecretText UnquoteText(std::string_view value) {
     return text;
 }
 
+// Behind the quote that closes the value, in which each quote stands twice.
+std::size_t FindEndOfQuoted(std::string_view text) {
+    std::size_t end = 1;
+    while ((end = text.find('"', end)) != text.npos && text.substr(end + 1).starts_with('"')) end += 2;
+    if (end == text.npos || !Trim(text.substr(end + 1, text.find(';', end) - end - 1)).empty())
+        throw EConnectionStringError(
+            "A value in the connection string begins with a double quote. Write one at its end, too, and each quote in between "
+            "twice");
+    return end + 1;
+}
+
+// Only at the beginning of a value does a quote enclose it.
 std::vector<Piece> SplitPieces(std::string_view text) {
-    text = Trim(text);
-    TParser lexer(text, connectionLexer);
-    lexer.LineCommentsOff = true;
-    // Blanks and quotes inside a piece stay as they are written.
-    const auto readUntil = [&](bool equalSignEnds) {
-        const auto start = static_cast<std::size_t>(lexer.CurrPos());
-        int code;
-        do code = lexer.GetNext();
-        while (code != lkEnd && code != sySemicolon && !(equalSignEnds && code == syEqual));
-        const auto end = code == lkEnd ? text.size() : static_cast<std::size_t>(lexer.LexemPos());
-        return std::pair(Trim(text.substr(start, end - start)), code);
-    };
     std::vector<Piece> pieces;
-    for (int code = lkBlank; code != lkEnd;) {
-        std::string_view name, value;
-        std::tie(name, code) = readUntil(true);
-        if (name.empty() && code == syEqual) throw EConnectionStringError("Connection parameter name missing");
-        if (name.empty()) continue;
-        if (code != syEqual) {
-            pieces.push_back({name, {}, NoPair});
+    const auto take = [&text](std::size_t end) {
+        const auto taken = text.substr(0, end);
+        text.remove_prefix(std::min(taken.size() + 1, text.size()));
+        return Trim(taken);
+    };
+    while (!(text = Trim(text)).empty()) {
+        const auto end = text.find_first_of(";=");
+        const bool hasValue = end != text.npos && text[end] == '=';
+        const auto name = take(end);
+        if (name.empty() && hasValue) throw EConnectionStringError("Connection parameter name missing");
+        if (!hasValue) {
+            if (!name.empty()) pieces.push_back({name, {}, NoPair});
             continue;
         }
-        std::tie(value, code) = readUntil(false);
-        const bool isQuoted = value.size() >= 2 && value.front() == '"' && value.back() == '"';
+        text = Trim(text);
+        const bool isQuoted = text.starts_with('"');
+        const auto value = take(text.find(';', isQuoted ? FindEndOfQuoted(text) : 0));
         pieces.push_back({name, isQuoted ? UnquoteText(value) : SecretText(value), isQuoted ? Quoted : Plain});
     }
     return pieces;
@@ -96,9 +97,9 @@ SecretText JoinConnectionString(const ConnectionPairs& pairs) {
 }
 
 SecretText QuoteText(std::string_view value) {
-    const bool special =
-        value.find("/*") != value.npos || Trim(value).size() < value.size() ||
-        std::any_of(value.begin(), value.end(), [](unsigned char c) { return c == ';' || c == '=' || c == '"' || c < 0x20; });
+    const bool special = Trim(value).size() < value.size() || std::any_of(value.begin(), value.end(), [](unsigned char c) {
+                             return c == ';' || c == '=' || c == '"' || c < 0x20;
+                         });
     return special ? SecretText(Enclose(value, '"')) : SecretText(value);
 }
 
@@ -212,8 +213,9 @@ void TConnectionStringBuilder::RaiseUnknown(std::string_view name, const TConnec
     RaiseMiswritten("Connection parameter name is unknown: " + ShowSetting(name));
 }
 
-// "host=here, password=..." is one pair, and its value would end up in messages that nobody expects to hold a password. An
-// address may hold commas and the like, and an argument whatever the program wants, but neither has a password behind a blank.
+// "host=here, password=..." is one pair, and its value would end up in messages that nobody expects to hold a password;
+// "Schema=shop SSL Mode=..." would go without encryption. An address may hold commas and the like, and an argument whatever the
+// program wants, but neither has a password behind a blank.
 void TConnectionStringBuilder::CheckSeparators(std::string_view value, bool isArgument) const {
     constexpr std::string_view blanks = " \t\r\n", others = ",&|:/";
     for (std::size_t end = 0; (end = value.find_first_of("=:", end)) != value.npos; ++end) {
@@ -224,9 +226,12 @@ void TConnectionStringBuilder::CheckSeparators(std::string_view value, bool isAr
             if (separator == before.npos || (separators == others && (isArgument || isAddress))) continue;
             const auto name = Trim(before.substr(separator + 1));
             const auto* param = ParamByName(name);
-            const bool isName = param || EqualsNoCase(name, "dbname");  // as other drivers call it
+            const bool isName = param || separators == blanks || EqualsNoCase(name, "dbname");  // as other drivers call it
             const bool isPair = (param && param->Secret) || (isName && value[end] == '=' && !isArgument);
-            if (isPair) RaiseMiswritten("Connection parameters must be separated by semicolons");
+            if (isPair)
+                RaiseMiswritten(
+                    "Connection parameters must be separated by semicolons, and a value with blanks and an equal sign must "
+                    "stand in double quotes");
         }
     }
 }

@@ -72,7 +72,7 @@ TEST_F(ConnectionStringTest, AppliesPairs) {
         {"Server= \" a;b=\"\"c\"\" \" ", "Host", " a;b=\"c\" "},
         {"Server=\"a,Port=5\"", "Host", "a,Port=5"},
         {"Server=http://a/?port=1&host=b,c", "Host", "http://a/?port=1&host=b,c"},
-        {"Server=a/*;*/b", "Host", "a/*;*/b"},
+        {"Server=a/*b\"c;Port=5", "Host", "a/*b\"c"},
         {"Server=--x", "Host", "--x"},
         {"Colour=coblue", "Colour", "Blue"},
         {"Colour=Green", "Colour", "Green"},
@@ -86,7 +86,10 @@ TEST_F(ConnectionStringTest, AppliesPairs) {
 TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
     const std::string how = ". A connection is written like Server=localhost;Port=5432;Database=shop;User=me;Password=...";
     const std::string noPair = "A piece of the connection string is no pair of name and value" + how;
-    const std::string noSeparator = "Connection parameters must be separated by semicolons" + how;
+    const std::string noSeparator =
+        "Connection parameters must be separated by semicolons, and a value with blanks and an equal sign must stand in double "
+        "quotes" +
+        how;
     const std::string unknown = "Connection parameter name is unknown: ";
     const std::pair<const char*, std::string> cases[] = {
         {"Port=1;=5", "Connection parameter name missing"},
@@ -98,6 +101,10 @@ TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
         {"host=here dbname=shop", noSeparator},
         {"Server=here password = secret", noSeparator},
         {"Server=here,Level=5", noSeparator},
+        {"Colour=Blue Data  Source=here", noSeparator},
+        {"Server=\"a;Port=5",
+         "A value in the connection string begins with a double quote. Write one at its end, too, and each quote in "
+         "between twice"},
         {"Server=here&pwd:secret", noSeparator},
         {"Password=secret|Server=here", noSeparator},
         {"Password:secret=", noPair},
