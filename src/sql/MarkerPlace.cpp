@@ -25,6 +25,12 @@ bool BeginsColumn(const SqlLexem* name) {
 // IS is that of IS DISTINCT FROM.
 bool Compares(const SqlLexem& lexem) { return lexem.Is("=", "<>", "!=", "<", "<=", ">", ">=", kwIs, kwBetween, kwLike, kwILike); }
 
+// These take values of any type, and the server does not take them for texts as it does 'a'.
+bool TakesAnyType(const SqlLexem& function) {
+    return function.Is("CONCAT", "CONCAT_WS", "FORMAT") || function.Is("JSON_BUILD_ARRAY", "JSON_BUILD_OBJECT") ||
+           function.Is("JSONB_BUILD_ARRAY", "JSONB_BUILD_OBJECT");
+}
+
 // For the AND of a BETWEEN that word.
 const SqlLexem& FindBetween(const SqlLexem& operation) {
     if (operation.Code != kwAnd) return operation;
@@ -44,6 +50,7 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
     if (isItem) {
         const auto& clause = *(list.Clause->Code == kwValues ? &list : &first)->Clause;
         if (clause.Is(kwValues, kwSelect) && clause.Clause->Code == kwInsert) return Stored;
+        if (TakesAnyType(*list.Before)) return Untyped;
         if (list.Before->Is("IN")) return EndsColumn(list.Before->Before) ? Compared : Elsewhere;
         if (list.Code == syOpen && &before == &list && &behind == list.End && !list.Before->IsName())
             return FindPlace(list, behind);

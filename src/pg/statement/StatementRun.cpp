@@ -36,7 +36,10 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
     AskForLists();
     SplitItems(declaredTypes);
     try {
-        while (!TryToRun()) result_.Restart();
+        while (!TryToRun()) {
+            if (protocol_.IsCancelled()) throw EPgError(CancelledError());  // between two requests the server does not hear of it
+            result_.Restart();
+        }
     } catch (EPgError& error) {
         if (!HasBound()) error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
         throw;
@@ -281,6 +284,7 @@ void StatementRun::Ask() {
     search_ = Search::Asked;
     std::vector<StatementDescription> answers;
     while (const auto refusal = TryDescribing(answers)) {
+        if (protocol_.IsCancelled()) throw EPgError(CancelledError());
         auto& refused = *std::next(known_.begin(), std::ssize(answers))->second;
         if (!FindOtherTypes(sql_, *refusal, refused)) return GiveUp();
     }
@@ -299,7 +303,8 @@ void StatementRun::Ask() {
     }
 }
 
-// All in one request. Returns why the server refuses one of them, behind those that have an answer. That harms nothing.
+// All that have no answer yet, in one request. Returns why the server refuses one of them, behind those that have one by then. That
+// harms nothing.
 std::optional<EPgError> StatementRun::TryDescribing(std::vector<StatementDescription>& answers) {
     CommandResult result;
     PgRequest request(protocol_, result);
@@ -307,8 +312,8 @@ std::optional<EPgError> StatementRun::TryDescribing(std::vector<StatementDescrip
     std::optional<EPgError> refusal;
     try {
         if (isTrial) request.Prelude(BeginTrial);
-        for (const auto& [types, known] : known_) {
-            request.Parse("", GetText(*known), known->Types);
+        for (auto next = std::next(known_.begin(), std::ssize(answers)); next != known_.end(); ++next) {
+            request.Parse("", GetText(*next->second), next->second->Types);
             request.DescribeStatement("");
         }
         if (isTrial) request.Prelude(EndTrial);
@@ -317,7 +322,7 @@ std::optional<EPgError> StatementRun::TryDescribing(std::vector<StatementDescrip
         if (!MayBeOurFault(error.ErrorCode) || !UndoAttempt(protocol_, status_, isTrial)) throw;
         refusal = error;
     }
-    answers = std::move(result.Descriptions);
+    std::ranges::move(result.Descriptions, std::back_inserter(answers));
     return refusal;
 }
 

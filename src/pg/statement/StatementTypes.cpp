@@ -46,28 +46,23 @@ bool JoinNames(const ParsedSql& sql, KnownStatement& known) {
     return known.Text != sql.Text;
 }
 
-// Functions that take any type say only that they miss it, and not where: to_json(:v).
-bool IsArgument(const std::string& text, const SqlMarker& marker) {
-    const auto before = text.find_last_not_of(' ', marker.Start - 1), behind = text.find_first_not_of(' ', marker.End);
-    return (text[before] == '(' || text[before] == ',') && (text[behind] == ')' || text[behind] == ',');
-}
-
-// A float that the server refuses is a numeric, as in round(n * :v, 2), or else what a text would be there: left(name, 2.0).
-bool ChangeFloat(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
-    const bool refusesAll =
-        refusal.ErrorCode == NoSuchFunction && std::string_view(refusal.what()).find("unknown") != std::string_view::npos;
+// When the server refuses a text, its floats are numerics, as in round(n * :v, 2). All of them: in round(n * :v / :w, 2) a :v that is
+// left to it would be an integer. What it still refuses is what a text would be there: left(name, 2.0).
+bool ChangeFloats(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
+    const auto isFloat = [&](std::size_t i) { return known.Kinds[i] == oidFloat8 && sql.Places[i] == Elsewhere; };
+    bool areMore = false;
+    for (std::size_t i = 0; i < known.Types.size(); ++i) {
+        if (!isFloat(i) || known.Types[i] == oidNumeric || known.Types[i] == oidUnknown) continue;
+        known.Types[i] = oidNumeric;
+        areMore = true;
+    }
+    if (areMore) return true;
     const auto mayChange = [&](const SqlMarker& marker) {
-        const std::size_t i = marker.Number - 1;
-        if (marker.Number == 0 || known.Kinds[i] != oidFloat8 || sql.Places[i] != Elsewhere) return false;
-        if (refusal.Position == 0) return known.Types[i] == 0 && IsArgument(sql.Text, marker);
-        // Once the server has told the types, it has taken the one that it found.
-        return known.Types[i] == 0 ? known.WireTypes.empty() && !refusesAll : known.Types[i] != oidUnknown;
+        return marker.Number > 0 && isFloat(marker.Number - 1) && known.Types[marker.Number - 1] == oidNumeric;
     };
     const auto* marker = FindCause(sql, refusal, mayChange);
-    if (!marker) return false;
-    auto& type = known.Types[marker->Number - 1];
-    type = type == 0 ? oidFloat8 : type == oidFloat8 ? oidNumeric : oidUnknown;
-    return true;
+    if (marker) known.Types[marker->Number - 1] = oidUnknown;
+    return marker;
 }
 
 }  // namespace
@@ -115,5 +110,5 @@ bool FindOtherTypes(const ParsedSql& sql, const EPgError& refusal, KnownStatemen
         return std::exchange(known.Types[untyped - 1], kind != 0 ? kind : std::uint32_t{oidText}) == 0;
     }
     if (IsAboutGroups(refusal.ErrorCode)) return JoinNames(sql, known);
-    return IsAboutTypes(refusal.ErrorCode) && (OpenColumns(sql, known) || ChangeFloat(sql, refusal, known));
+    return IsAboutTypes(refusal.ErrorCode) && (OpenColumns(sql, known) || ChangeFloats(sql, refusal, known));
 }
