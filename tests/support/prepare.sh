@@ -49,7 +49,15 @@ install_as_root() {
     trap 'exit 130' INT TERM HUP
     [[ ! $policy ]] || { echo "$ours" >$policy && chmod 755 $policy; }
     mkdir -p ${no_cluster%/*} && echo 'create_main_cluster = false' >$no_cluster
-    apt-get update -q && DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-upgrade --no-install-recommends "$@"
+    call_apt() {
+        local errors
+        until { errors=$(LC_ALL=C DEBIAN_FRONTEND=noninteractive apt-get -qy "$@" 2>&1 >&3); } 3>&1; do
+            echo "$errors"
+            [[ $errors == *"Could not get lock"* ]] || return 1
+            sleep 10  # A new machine is often busy with its updates.
+        done
+    }
+    call_apt update && call_apt install --no-upgrade --no-install-recommends "$@"
 }
 
 # With sudo, only installing needs root. What is built and run belongs to whoever called, who may come without sudo next time.
