@@ -231,6 +231,7 @@ class TlsTest(unittest.TestCase):
             self.assert_refused("SSL connection is not allowed", SSLMode=mode)
         self.configure(access="hostssl all all all scram-sha-256")
         self.assertTrue(self.in_use(SSLMode="smAllow")[0])
+        self.assert_refused("no encryption. Try SSLMode=smRequire$", SSLMode="smDisable")
 
     def test_a_cancel_request_is_encrypted_as_its_session_is(self):
         """Whoever reads the key in it can end all that the session does."""

@@ -58,6 +58,7 @@ TPgSQLLogin::Result TPgSQLLogin::Run() {
             if (text == ServerClosedConnection && settings_.Database.empty())
                 add("Try to specify the database name in the connection settings.");
             if (text.find("search_path") != text.npos) add(SchemaIsNotKept);
+            if (text.ends_with(", no encryption") && mode_ == TSSLMode::smDisable) add("Try SSLMode=smRequire");
             if (pgError->ErrorCode == "28P01" && settings_.Password.empty()) add("No password was given");
             throw;
         }
