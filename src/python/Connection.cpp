@@ -313,10 +313,10 @@ Threads may share a connection; they take turns. A forked process opens its own.
 THE LOG OF THE SERVER
 
 It shows the program's statements with `$1` for values, sometimes under names that begin with
-`PRSTMT` or `ST`, and `executemany()` as lists of rows. The driver adds `BEGIN`, `COMMIT` and
-`ROLLBACK`, short questions to the catalog, savepoints named `savepoint_bu` and `a trial of the
-driver`, and a `DISCARD ALL` when a session goes back to its pool. An error about types may stand
-there before the driver names those of the values and the statement works.)";
+`PRSTMT` or `ST`, and those of a long `executemany()` as lists of rows. The driver adds `BEGIN`,
+`COMMIT` and `ROLLBACK`, short questions to the catalog, savepoints named `savepoint_bu` and `a
+trial of the driver`, and a `DISCARD ALL` when a session goes back to its pool. An error about
+types may stand there before the driver names those of the values and the statement works.)";
 
 }  // namespace
 
