@@ -71,10 +71,10 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
     ChainOptions chain = rules.Chain;
     chain.Purpose = isServer ? TQsCertificateExtensions::ServerAuthentication : TQsCertificateExtensions::ClientAuthentication;
     chain.HostName = isServer ? GetExpectedHost(options) : "";
-    std::string listAddress;  // the last one that was asked
+    std::string lastList;  // for the error
     if (chain.ObtainCRL) {
         chain.ObtainCRL = [&](const std::string& url, const TQsCertificate& issuer) {
-            if (IsCRLAddressRead(url)) listAddress = url;
+            if (IsCRLAddressRead(url)) lastList = ": " + ShowSetting(url);
             return rules.Chain.ObtainCRL(url, issuer);
         };
     }
@@ -108,7 +108,7 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
     if (rules.OnCertificateValidation) rules.OnCertificateValidation(certificates, errors);
     forgive(errors);
     for (const auto& [status, code] : failures) {
-        const std::string list = status == csCRLNotFound || status == csCRLIsNotValid ? ": " + ShowSetting(listAddress) : "";
+        const std::string list = status == csCRLNotFound || status == csCRLIsNotValid ? lastList : "";
         if (errors.Contains(status))
             throw EQsAlertError(TQsAlertDescription::adBadCertificate, code, QsErrorMessage(code) + list);
     }
