@@ -109,7 +109,8 @@ std::vector<TQsCertificate::Ptr> TQsCertificate::ImportAll(std::span<const std::
 }
 
 std::vector<TQsCertificate::Ptr> TQsCertificate::ImportAllFromFile(const std::string& fileName) {
-    return ImportAll(ReadFile(fileName));
+    const SecretBytes data = ReadFile(fileName);
+    return UseFile(fileName, [&] { return ImportAll(data); });
 }
 
 bool TQsCertificate::GetIsSelfSigned() const {

@@ -143,16 +143,6 @@ private:
 
 std::int64_t GetTime(const ChainOptions& options) { return options.Time != 0 ? options.Time : std::time(nullptr); }
 
-TQsCRL::Ptr ObtainCRL(const std::string& url, const TQsCertificate& issuer, const ChainOptions& options, StatusSet& errors) {
-    try {
-        return options.ObtainCRL(url, issuer);
-    } catch (const EQsError& error) {
-        if (error.ErrorCode != TQsErrorCode::seWrongCRLContext) throw;
-        errors.Insert(csCRLIsNotValid);
-        return nullptr;
-    }
-}
-
 // Whoever has a certificate can sign others with it, and name any address in them. A root is ours.
 bool IsAuthority(const TQsCertificate& certificate, const ChainOptions& options) {
     if (certificate.GetIsSelfSigned()) return true;
@@ -179,12 +169,16 @@ StatusSet CheckRevocation(const TQsCertificate& certificate, const TQsCertificat
     StatusSet errors;
     bool isMissing = false;
     for (const std::string& url : certificate.GetExtensions().CRLDistributionPoints) {
-        const TQsCRL::Ptr list = ObtainCRL(url, issuer, options, errors);
-        if (!list) {
-            isMissing |= IsCRLAddressRead(url);  // the others are no addresses to us, though the program may know them
-            continue;
+        try {
+            const TQsCRL::Ptr list = options.ObtainCRL(url, issuer);
+            if (!list) {
+                isMissing |= IsCRLAddressRead(url);  // the others are no addresses to us, though the program may know them
+                continue;
+            }
+            if (const auto answer = ask(*list)) return *answer;
+        } catch (const EQsError& error) {
+            if (error.ErrorCode != TQsErrorCode::seWrongCRLContext) throw;
         }
-        if (const auto answer = ask(*list)) return *answer;
         errors.Insert(csCRLIsNotValid);
     }
     if (isMissing && errors.IsEmpty()) errors.Insert(csCRLNotFound);

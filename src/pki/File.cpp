@@ -10,8 +10,6 @@
 #include <cerrno>
 #include <utility>
 
-#include "runtime/SecretText.h"
-
 namespace {
 
 constexpr std::size_t MaxSize = 64 << 20;

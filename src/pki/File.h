@@ -5,6 +5,7 @@
 
 #include "crypto/QsError.h"
 #include "runtime/Bytes.h"
+#include "runtime/SecretText.h"
 
 // A file that cannot be read or written, with its errno.
 class EFileError : public EQsError {
@@ -18,6 +19,15 @@ void CheckFileName(const std::string& fileName, const std::string& setting);
 
 // The whole of a key or certificate file. One of more than 64 MB is something else: EFileError with EFBIG.
 SecretBytes ReadFile(const std::string& fileName);
+
+// What `read` makes of the content of the file. Its errors name the file.
+template <class Read> auto UseFile(const std::string& fileName, Read read) {
+    try {
+        return read();
+    } catch (const EQsError& error) {
+        throw EQsError(error.ErrorCode, "Cannot use the file \"" + ShowSetting(fileName) + "\": " + error.what());
+    }
+}
 
 // Makes a file that appears under its name when it is complete. It is for what is public: everybody may read it, whatever the
 // umask says, since users may share a folder. Without `replace` a name that is taken, even since a moment ago by another process,

@@ -16,10 +16,6 @@ namespace {
 
 using enum TQsErrorCode;
 
-void CheckPassword(std::string_view password) {
-    if (password.empty()) throw EQsError(sePasswordNotSpecified);
-}
-
 // A wrong password is not always noticed when the data is decrypted. Then what comes out is no ASN.1 either.
 SecretBytes CheckDecrypted(SecretBytes key) {
     try {
@@ -36,7 +32,7 @@ TQsKey ImportEncryptedKeyInfo(std::span<const std::byte> der, std::string_view p
     const auto algorithm = info.ReadElement();
     const auto data = info.Read(DerTag::OctetString);
     info.Finish();
-    CheckPassword(password);
+    if (password.empty()) throw EQsError(sePasswordNotSpecified);
     return ImportPrivateKeyInfo(CheckDecrypted(DecryptByPassword(algorithm, data, password)));
 }
 
@@ -89,7 +85,7 @@ std::optional<TQsKey> ImportPemBlock(const PemBlock& block, std::string_view pas
         if (block.Label != label) continue;
         SecretBytes data = DecodeSecretBase64(body);
         if (const std::string* info = FindValue(headers, "DEK-Info")) {
-            CheckPassword(password);
+            if (password.empty()) throw EQsError(sePasswordNotSpecified);
             data = CheckDecrypted(DecryptByDekInfo(*info, data, password));
         }
         return import(data);
@@ -107,9 +103,10 @@ TQsKey ImportKey(std::span<const std::byte> data, std::string_view password) {
     for (const PemBlock& block : ReadPem(text)) {
         if (auto key = ImportPemBlock(block, password)) return *std::move(key);
     }
-    throw EQsError(seWrongDataFormat);
+    throw EQsError(seWrongDataFormat, "A key begins like \"ssh-ed25519 AAAA\" or \"-----BEGIN PRIVATE KEY-----\"");
 }
 
 TQsKey ImportKeyFromFile(const std::string& fileName, std::string_view password) {
-    return ImportKey(ReadFile(fileName), password);
+    const SecretBytes data = ReadFile(fileName);
+    return UseFile(fileName, [&] { return ImportKey(data, password); });
 }

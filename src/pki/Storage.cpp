@@ -11,7 +11,6 @@
 #include "crypto/hash/Hash.h"
 #include "pki/File.h"
 #include "pki/SshKey.h"
-#include "runtime/SecretText.h"
 #include "runtime/Sync.h"
 #include "runtime/Text.h"
 
@@ -232,11 +231,7 @@ std::optional<TQsKey> TQsFileStorage::FindKey(std::string_view name) const {
     const std::string fileName = GetKeyFile(name);
     const auto text = ReadIfExists(fileName);
     if (!text) return std::nullopt;
-    try {
-        return ImportSSHPublicKey(AsText(*text));
-    } catch (const EQsError& error) {
-        throw EQsError(error.ErrorCode, "There is no key in the file \"" + ShowSetting(fileName) + "\": " + error.what());
-    }
+    return UseFile(fileName, [&] { return ImportSSHPublicKey(AsText(*text)); });
 }
 
 void TQsFileStorage::AddKey(const std::string& name, const TQsKey& key, bool replace) {

@@ -312,13 +312,11 @@ Threads may share a connection; they take turns. A forked process opens its own.
 
 THE LOG OF THE SERVER
 
-It shows the program's statements with `$1` for values, the `BEGIN`, `COMMIT` and `ROLLBACK`
-around them, and sometimes a name that begins with `PRSTMT` or `ST`. A long `executemany()` may
-show lists of rows, and in a transaction a savepoint named `savepoint_bu`. A statement that is
-new to its session may bring a short question to the catalog and, in a transaction, a savepoint
-named `a trial of the driver`. An error about types may stand there, too, before the driver names
-those of the values and the statement works. When a session goes back to its pool, there is a
-`DISCARD ALL`.)";
+It shows the program's statements with `$1` for values, sometimes under names that begin with
+`PRSTMT` or `ST`, and those of a long `executemany()` as lists of rows. The driver adds `BEGIN`,
+`COMMIT` and `ROLLBACK`, short questions to the catalog, savepoints named `savepoint_bu` and `a
+trial of the driver`, and a `DISCARD ALL` when a session goes back to its pool. An error about
+types may stand there before the driver names those of the values and the statement works.)";
 
 }  // namespace
 

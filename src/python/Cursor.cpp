@@ -372,14 +372,14 @@ PyGetSetDef attributes[] = {{"description", GetDescription, nullptr,
                              "A read-only attribute that specifies the `connection` object\r\n"
                              "to which the cursor belongs."},
                             {"rownumber", GetNumber<&TPythonPostgreSQLCursor::RowNumber>, nullptr,
-                             "A read-only attribute that specifies the current 0-based index of the cursor\r\n"
-                             "in the rowset. The next fetch operation returns the row with this index."},
+                             "A read-only attribute that specifies the index of the next row to fetch, from 0."},
                             {"rowcount", GetRowCount, nullptr,
                              "A read-only attribute that specifies the number of rows that the last\r\n"
                              "statement returned or affected."},
                             {"lastrowid", GetNumber<&TPythonPostgreSQLCursor::LastRowId>, nullptr,
                              "This read-only attribute is provided for compatibility with DB API 2.0.\r\n"
-                             "It holds the OID of the last inserted row, when it has one."},
+                             "It holds the OID of the last inserted row, when it has one. To learn the key of a\r\n"
+                             "new row, write `INSERT ... RETURNING id` and fetch it."},
                             {"rowtype", GetRowType, SetRowType,
                              "A read/write attribute that specifies the type of rows fetched with\r\n"
                              "the `fetch*()` methods: `tuple`, `list`, or `dict`."},
@@ -395,8 +395,8 @@ PyMethodDef methods[] = {
      "callproc($self, procname, /, *parameters)\n--\n\n"
      "Calls a function or procedure, whose name may have its schema in front.\r\n"
      "\r\n"
-     "Returns a tuple: first the result of a function, then its parameters as they are after the\r\n"
-     "call. Rows that it returns are fetched as those of `execute()`."},
+     "Returns a tuple of the parameters as they are after the call. The result of a function stands\r\n"
+     "in front of them, unless it is nothing, or rows, which are fetched as those of `execute()`."},
     {"setinputsizes", SetInputSizes, METH_VARARGS,
      "setinputsizes($self, /, *sizes)\n--\n\n"
      "Predefines the types of parameters for the further call to the `execute*()`\r\n"
@@ -417,7 +417,8 @@ PyMethodDef methods[] = {
      "else it means what it would mean if it were written there.\r\n"
      "\r\n"
      "`Decimal`, `UUID`, `timedelta`, lists, dicts, `bytearray`, and integers of NumPy or beyond 64\r\n"
-     "bits are refused: pass their text, such as \"{1,2,3}\" for an array, or `bytes`, `int` and `None`."},
+     "bits are refused, and the error says what to pass instead. For a list, write one marker for\r\n"
+     "each value: `\"... WHERE id IN (\" + \", \".join(\"?\" * len(ids)) + \")\"`."},
     {"executemany", ExecuteMany, METH_VARARGS,
      "executemany($self, operation, seq_of_parameters, /)\n--\n\n"
      "Runs a statement once for each item of a sequence of parameters, and returns the cursor.\r\n"
@@ -460,7 +461,8 @@ PyMethodDef methods[] = {
     {},
 };
 
-constexpr HelpText doc = R"(Runs statements and fetches their rows. The `cursor()` method of a connection makes one.
+constexpr HelpText doc = R"(Runs statements and fetches their rows, which are all in memory after `execute()`, also when the
+cursor has a name. The `cursor()` method of a connection makes one.
 
     for name, moons in cursor.execute("SELECT * FROM planets WHERE moons > :least", (0,)):
         print(name, moons)
@@ -469,8 +471,8 @@ VALUES
 
 Values arrive as Python's own types. PostgreSQL's `numeric`, `bytea`, geometric and vector
 types have types of this module; `addtypecast()` turns them into others. JSON, arrays,
-intervals, and whatever else Python has no type for, arrive as the server's text. `money` is
-a `float`, and a `numeric` where a `float` has too few digits, from 70 trillion on.
+intervals, and whatever else Python has no type for, arrive as the server's text, and a UUID as
+a text in braces. `money` is a `float`, or a `numeric` where that has too few digits.
 
 A `timestamptz` has the offset from UTC that this machine had when the program began, so in
 winter a summer time is shown an hour off, though the instant is right. `astimezone()` gives

@@ -171,16 +171,17 @@ struct Substitute {
     std::string_view Module, Type;
     const char* Advice;
 };
-constexpr const char* arrayText =
-    "For an array pass its text, such as '{1,2,3}' for n = ANY(:list) or :list::int[], for JSON json.dumps(value)";
+constexpr const char* oneMarkerEach =
+    "Write one marker for each value, as in IN (?, ?) or ARRAY[?, ?]: ', '.join('?' * len(values)) makes them. For JSON pass "
+    "json.dumps(value)";
 constexpr Substitute substitutes[] = {
     {"decimal", "Decimal", "Pass postgresql.numeric(str(value))"},
     {"fractions", "Fraction", "Pass float(value)"},
     {"uuid", "UUID", "Pass str(value)"},
     {"datetime", "timedelta",
      "Write ::interval behind the marker, and pass f'{value.days} days +{value.seconds}.{value.microseconds:06} seconds'"},
-    {"builtins", "list", arrayText},
-    {"builtins", "tuple", arrayText},
+    {"builtins", "list", oneMarkerEach},
+    {"builtins", "tuple", oneMarkerEach},
     {"builtins", "dict", "Pass json.dumps(value)"},
     {"builtins", "bytearray", "Pass bytes(value)"},
     {"builtins", "memoryview", "Pass bytes(value)"},

@@ -24,21 +24,15 @@ constexpr const char* OperationalErrorDoc =
 // Each class behind its base.
 constexpr ExceptionClass classes[] = {
     {"Warning", "Exception", "This exception is provided for compatibility with DB API 2.0. It is never raised."},
-    {"Error", "Exception",
-     "The base of all exceptions of this module. Dates that Python cannot hold raise `ValueError`\r\n"
-     "instead."},
+    {"Error", "Exception", "The base of all exceptions of this module. Dates beyond those of Python raise `ValueError`."},
     {"InterfaceError", "Error", "This exception is raised when a connection or cursor is used after it was closed."},
     {"DatabaseError", "Error", "The base of all exceptions but `InterfaceError`."},
-    {"DataError", "DatabaseError",
-     "This exception is provided for compatibility with DB API 2.0. Errors in\r\n"
-     "data, such as a division by zero, raise `OperationalError`."},
+    {"DataError", "DatabaseError", "Provided for compatibility with DB API 2.0. A division by zero raises `OperationalError`."},
     {"OperationalError", "DatabaseError", OperationalErrorDoc},
     {"IntegrityError", "DatabaseError",
      "This exception is raised when a statement violates a constraint, such as a foreign key. It\r\n"
      "is an `OperationalError` as well: to tell them apart, catch this one first."},
-    {"InternalError", "DatabaseError",
-     "This exception is provided for compatibility with DB API 2.0. Internal\r\n"
-     "errors of the server raise `OperationalError`."},
+    {"InternalError", "DatabaseError", "Provided for compatibility with DB API 2.0. It is never raised."},
     {"ProgrammingError", "DatabaseError",
      "This exception is raised when a method is called with wrong arguments or at the wrong\r\n"
      "time, such as `fetchone()` before `execute()`. Errors in SQL raise `OperationalError`."},
@@ -48,9 +42,7 @@ constexpr ExceptionClass classes[] = {
     {"PgOperationalError", "OperationalError", OperationalErrorDoc},
     // Tools that go by the first class they know have to meet IntegrityError first.
     {"PgIntegrityError", "IntegrityError",
-     "This exception is raised when a statement violates a constraint of the database.\r\n"
-     "It is a subclass of both `IntegrityError` and `PgOperationalError`.",
-     "PgOperationalError"},
+     "The class of each `IntegrityError` that is raised. It is a `PgOperationalError` as well.", "PgOperationalError"},
     {"PgTextError", "PgOperationalError",
      "This exception is raised for a text of the server that is not UTF-8, as a database with the\r\n"
      "encoding SQL_ASCII may have. It is a subclass of both `PgOperationalError` and `UnicodeDecodeError`.",

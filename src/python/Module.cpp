@@ -135,8 +135,8 @@ void AddTypes(PyObject* module) {
     AddValueTypes(module);
 }
 
-// These codes equal STRING and NUMBER when a program compares them, but a type cast for STRING or NUMBER passes them over.
-// dbNone is the code of json, enumerations and all other types that arrive as text.
+// These codes equal STRING and NUMBER as well, also for a type cast, but are not in their `values`. dbNone is the code of json,
+// enumerations and all other types that arrive as text.
 constexpr int textCodes[] = {dbText, dbJsonb, dbBit, dbVarBit, dbCidr, dbInterval, dbNone}, numericCodes[] = {dbNumeric};
 
 void AddDbTypes(PyObject* module) {

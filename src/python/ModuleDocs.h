@@ -52,7 +52,8 @@ ENCRYPTION
 
 SSL Mode - "smDisable", which is the default; "smPrefer" or "smAllow" when the server may
     choose; "smRequire"; "smVerifyCA"; or "smVerifyFull", which checks the host name, too.
-SSL CA Cert - the file of the authorities to trust, instead of those of this machine.
+SSL CA Cert - the file of the authorities to trust, instead of those of this machine. The
+    revocation lists that their certificates name are fetched by HTTP.
 SSLTrustServerCertificate - `True` takes any certificate, but not with the verifying modes.
 SSL Cert, SSL Key, SSL Key Password - for servers that ask for a certificate.
 

@@ -17,7 +17,9 @@ public:
     void Run() {
         RequestService();
         if (TryNothing() || TryConfigured()) return;
-        throw EQsError(seAuthenticationFailed, std::string(QsErrorMessage(seAuthenticationFailed)) + "\r\n" + methods_);
+        std::string text = QsErrorMessage(seAuthenticationFailed) + ("\r\n" + methods_);
+        if (parameters_.Password.empty() && !parameters_.PrivateKey.IsReady()) text += "\r\nNo SSH password or key was given";
+        throw EQsError(seAuthenticationFailed, text);
     }
 
 private:

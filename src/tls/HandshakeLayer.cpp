@@ -122,7 +122,9 @@ void THandshakeLayer::ProcessAlert(std::span<const std::byte> data) {
     // TLS 1.3 knows no warnings besides the end of the connection and of the user's patience.
     if (data[0] != std::byte{2} && !(IsTls13() && description != adUserCanceled)) return;
     std::string text = "The other side has sent a failure alert: [" + std::to_string(static_cast<int>(description)) + "]";
-    if (description == adProtocolVersion) text += std::string(". ") + QsErrorMessage(seNotAgreeOnProtocol);
+    const int newest = static_cast<int>(options_.Protocols.Max()) - 1;
+    if (description == adProtocolVersion)
+        text += ". It does not take TLS 1." + std::to_string(newest) + " or older, and this connection speaks nothing newer";
     throw EQsError(seFailureAlert, text);
 }
 

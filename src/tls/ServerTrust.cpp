@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "pki/TrustStore.h"
+#include "runtime/SecretText.h"
 #include "tls/SecurityOptions.h"
 
 using enum TQsCertificateStatus;
@@ -70,6 +71,13 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
     ChainOptions chain = rules.Chain;
     chain.Purpose = isServer ? TQsCertificateExtensions::ServerAuthentication : TQsCertificateExtensions::ClientAuthentication;
     chain.HostName = isServer ? GetExpectedHost(options) : "";
+    std::string lastList;  // for the error
+    if (chain.ObtainCRL) {
+        chain.ObtainCRL = [&](const std::string& url, const TQsCertificate& issuer) {
+            if (IsCRLAddressRead(url)) lastList = ": " + ShowSetting(url);
+            return rules.Chain.ObtainCRL(url, issuer);
+        };
+    }
 
     TQsCertificateStatusSet errors;
     if (!chain.HostName.empty() && !IsIssuedForHost(own, chain.HostName)) errors.Insert(csInvalidSubjectName);
@@ -99,6 +107,9 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
     }
     if (rules.OnCertificateValidation) rules.OnCertificateValidation(certificates, errors);
     forgive(errors);
-    for (const auto& [status, code] : failures)
-        if (errors.Contains(status)) throw EQsAlertError(TQsAlertDescription::adBadCertificate, code);
+    for (const auto& [status, code] : failures) {
+        const std::string list = status == csCRLNotFound || status == csCRLIsNotValid ? lastList : "";
+        if (errors.Contains(status))
+            throw EQsAlertError(TQsAlertDescription::adBadCertificate, code, QsErrorMessage(code) + list);
+    }
 }

@@ -92,8 +92,8 @@ bool IsForeignFolder(std::filesystem::path path) {
     return isForeign;
 }
 
-// The keys of the gateways that have let somebody in: in the folder that was named, or else in one of the user. Where he has none,
-// they are in the current one, and one that is there counts. Other threads and processes may be meeting the same gateway.
+// The keys of the gateways that have let somebody in: in the folder that was named, or else in one of the user. Where he has
+// none, they are in the current one, and one that is there counts. Other threads and processes may be meeting the same gateway.
 class KnownGateways {
 public:
     explicit KnownGateways(const TSSHOptions& options)
@@ -225,21 +225,13 @@ private:
     bool replaces_ = false;
 };
 
-// Another program may put the file there a moment later, or be just writing it.
+// Another program may put the file there a moment later, or have just made it.
 TQsKey AwaitKey(const std::string& fileName, std::string_view password, const std::stop_token& stop) {
     constexpr int attempts = 10, pause = 500;
-    for (int attempt = 1;; ++attempt) {
-        const auto givesUp = [&] { return attempt == attempts || Deadline(-1).Left() == 0 || stop.stop_requested(); };
-        try {
-            return ImportKeyFromFile(fileName, password);
-        } catch (const EFileError&) {
-            if (givesUp()) throw;
-        } catch (const EQsError& error) {
-            if (error.ErrorCode != TQsErrorCode::seWrongDataFormat) throw;
-            if (givesUp()) throw EQsError(error.ErrorCode, "There is no key in the file \"" + ShowSetting(fileName) + '"');
-        }
-        Event().Wait(pause, stop);
-    }
+    std::error_code error;
+    const auto isThere = [&] { return std::filesystem::exists(fileName, error) && !std::filesystem::is_empty(fileName, error); };
+    for (int attempt = 1; attempt < attempts && !isThere(); ++attempt) Event().Wait(pause, stop);
+    return ImportKeyFromFile(fileName, password);
 }
 
 TSshConnectionParameters MakeParameters(const TSSHOptions& options, const std::shared_ptr<KnownGateways>& gateways,
@@ -275,6 +267,8 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options, const std::s
     if (!options.ClientKey.empty()) {
         parameters.Authentication = TQsSSHAuthentication::atPublicKey;
         parameters.PrivateKey = AwaitKey(options.ClientKey, options.ClientKeyPassword, stop);
+        if (!parameters.PrivateKey.GetIsPrivate())
+            throw EQsError(TQsErrorCode::seKeyNotPrivate, "SSH Client Key must be a private key, and not that of a .pub file");
     }
     return parameters;
 }

@@ -281,13 +281,16 @@ private:
     std::optional<AnchorsWithStorage> withStorage_;
 };
 
-// Streams have one code for all that took too long.
-template <class Action> auto WithUsualCode(Action action) {
+// Streams have one code for all that took too long, and who reads an error knows the settings.
+template <class Action> auto WithUsualErrors(Action action) {
     try {
         return action();
     } catch (const SocketException& failure) {
         if (failure.ErrorCode != TSecureConnection::ReadingTimedOut) throw;
         throw SocketException(failure.what(), EAGAIN);
+    } catch (const EQsError& failure) {
+        if (failure.ErrorCode != seCertNotTrusted) throw;
+        throw EQsError(seCertNotTrusted, std::string(failure.what()) + ". Set SSL CA Cert to the file of its authority");
     }
 }
 
@@ -313,7 +316,7 @@ public:
     std::size_t ReadNoWait(std::span<std::byte> to) override {
         if (to.empty()) return 0;
         if (!isSecure_) return Checked(stream_->ReadNoWait(to));
-        const std::size_t count = WithUsualCode([&] { return secure_.Receive(to); });
+        const std::size_t count = WithUsualErrors([&] { return secure_.Receive(to); });
         if (count == 0 && program_) {
             if (!program_->DisableCloseSocketOnShutdownAlert) {
                 stream_->Shutdown();
@@ -340,7 +343,7 @@ public:
         if (secure == isSecure_) return;
         if (!secure) throw EQsError(seInvalidOperation);
         const OnFailure ending([this] { stream_->Shutdown(); });  // what comes next is not for everybody's eyes
-        WithUsualCode([&] { secure_.Handshake(); });
+        WithUsualErrors([&] { secure_.Handshake(); });
         isSecure_ = true;
     }
     bool GetIsSecure() const override { return isSecure_; }
@@ -350,7 +353,7 @@ public:
     std::shared_ptr<Socket> GetSocket() const override { return stream_->GetSocket(); }
     void Renegotiate() override {
         if (!isSecure_) throw EQsError(seConnectionNotSecure);
-        WithUsualCode([&] { secure_.Renegotiate(); });
+        WithUsualErrors([&] { secure_.Renegotiate(); });
     }
 
 private:

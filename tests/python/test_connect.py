@@ -88,6 +88,7 @@ class LoginTest(unittest.TestCase):
                             with self.assertRaises(postgresql.OperationalError) as caught:
                                 self.login(Password=wrong, **login)
                             self.assertNotIn("passwore", str(caught.exception))
+                            self.assertEqual("No password was given" in str(caught.exception), not wrong)
 
     def test_a_refused_login_says_why(self):
         for wrong, code in ((dict(UserId="login_md5"), "28P01"), (dict(Database="no such database"), "3D000")):

@@ -123,8 +123,14 @@ class ParameterTest(DatabaseTest):
             with self.subTest(value):
                 with self.assertRaises(postgresql.OperationalError) as raised:
                     self.cursor.execute(statement, (value,))
-                advice = re.search("^unsupported value type `[^ ]*`. (?:Pass|Write .*, and pass|For an array pass .*, for JSON) (.*)$", str(raised.exception))
+                advice = re.search("^unsupported value type `[^ ]*`. (?:Pass|Write .* pass) (.*)$", str(raised.exception))
                 self.assertEqual(self.fetch(statement, (eval(advice[1]),)), expected)
+        values = ["Smith, John", "{}"]
+        with self.assertRaises(postgresql.OperationalError) as raised:
+            self.cursor.execute("SELECT 'John' = ANY(:names)", (values,))
+        markers = eval(re.search(r"', '\.join\(.*?\)\)", str(raised.exception))[0])
+        self.assertEqual(self.fetch("SELECT ARRAY[%s]::text" % markers, values), '{"Smith, John","{}"}')
+        self.assertIs(self.fetch("SELECT 'John' IN (%s)" % markers, values), False)
 
     def test_a_statement_that_takes_no_parameters(self):
         for marker, value in (":n::int", 1), (":n", 1), ("1 WHERE 1 < :n + 1", None):

@@ -186,7 +186,7 @@ class TrustTest(SshTest):
         self.assertRefused(stored, self.start_server())  # Another server at the same address has other keys.
         self.assertEqual(self.stored(), [stored])
         os.truncate(os.path.join(self.storage, stored), 100)
-        with self.assertRaisesRegex(postgresql.OperationalError, "no key in the file.*" + re.escape(stored)):
+        with self.assertRaisesRegex(postgresql.OperationalError, "Cannot use the file.*" + re.escape(stored)):
             self.connect()
 
     def test_a_known_server_key(self):
@@ -361,8 +361,21 @@ class LoginTest(SshTest):
         self.connect(SSHClientKey=late, SSHHostName=" 127.0.0.1 ")
         with self.assertRaisesRegex(postgresql.OperationalError, "Cannot open the file"):
             self.connect(SSHClientKey=late + ".never", **{"Connect Timeout": 1})
-        with self.assertRaisesRegex(postgresql.OperationalError, "no key in the file.*log"):
-            self.connect(SSHServerKey=self.server.path("log"), **{"Connect Timeout": 1})
+
+    def test_files_that_hold_no_such_key(self):
+        """They are refused at once."""
+        with open(self.server.path("host_rsa.pub")) as file:
+            key = file.read()
+        path = os.path.join(self.storage, "given")
+        started = time.monotonic()
+        for setting, content, reason in (("SSHServerKey", "127.0.0.1 " + key, "given.*begins like"), ("SSHServerKey", key[:100], "given"),
+                                         ("SSHClientKey", "-----BEGIN PRIVATE KEY-----\nMC4C", "given"),
+                                         ("SSHClientKey", key, "must be a private key")):
+            with open(path, "w") as file:
+                file.write(content)
+            with self.subTest(setting, content=content), self.assertRaisesRegex(postgresql.OperationalError, reason):
+                self.connect(**{setting: path})
+        self.assertLess(time.monotonic() - started, 4)
 
     def test_putty_keys(self):
         for version in ("2", "3"):
@@ -386,6 +399,8 @@ class LoginTest(SshTest):
     def test_a_user_that_the_server_does_not_know(self):
         with self.assertRaisesRegex(postgresql.OperationalError, "Authentication failed"):
             self.connect(SSHUserName="nobody-of-that-name")
+        with self.assertRaisesRegex(postgresql.OperationalError, "No SSH password or key was given"):
+            self.connect(SSHClientKey=None)
 
     def test_what_a_server_may_take(self):
         for options in (("window=4294967295", "packet=4294967295"), ("window=3000", "packet=1000")):

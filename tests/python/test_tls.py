@@ -120,7 +120,7 @@ class TlsTest(unittest.TestCase):
                 ("expired", "not within its validity period"),
                 ("not_yet_valid", "not within its validity period"),
                 ("self_signed", "not trusted"),
-                ("unknown_authority", "not trusted"),
+                ("unknown_authority", "not trusted.*Set SSL CA Cert"),
                 ("issued_by_server", "key usage"),
                 ("path_too_long", "basic constraints"),
                 ("issuer_without_cert_sign", "key usage"),
@@ -130,8 +130,8 @@ class TlsTest(unittest.TestCase):
                 ("unknown_critical", "unknown critical extension"),
                 ("changed_signature", "signature is not valid"),
                 ("revoked", "revoked"),
-                ("unreachable_crl", "CRL is not found"),
-                ("expired_crl", "CRL is not valid")):
+                ("unreachable_crl", "CRL is not found: http://"),
+                ("expired_crl", "CRL is not valid: http://localhost:%d/" % self.list_port)):
             with self.subTest(name):
                 self.configure(name)
                 self.assert_refused(reason)
@@ -231,6 +231,7 @@ class TlsTest(unittest.TestCase):
             self.assert_refused("SSL connection is not allowed", SSLMode=mode)
         self.configure(access="hostssl all all all scram-sha-256")
         self.assertTrue(self.in_use(SSLMode="smAllow")[0])
+        self.assert_refused("no encryption. Try SSLMode=smRequire$", SSLMode="smDisable")
 
     def test_a_cancel_request_is_encrypted_as_its_session_is(self):
         """Whoever reads the key in it can end all that the session does."""
@@ -277,7 +278,7 @@ except KeyboardInterrupt:
         self.assert_refused("Invalid cipher algorithm", SSLCipherList="NOT_A_SUITE")
         self.assert_refused("Invalid cipher algorithm", SSLCipherList="ANON_AES_128_CBC_SHA")
         self.configure(settings="ssl_min_protocol_version = 'TLSv1.3'")
-        self.assert_refused("could not agree on the protocol version")
+        self.assert_refused("does not take TLS 1.2 or older")
 
     def test_client_certificates(self):
         self.configure(access="hostssl all all all cert", authority=self.path("root.crt"))
@@ -290,6 +291,8 @@ except KeyboardInterrupt:
                                             SSLKeyPassword=password, Password="")[0])
         self.assert_refused("certificate")
         self.assert_refused("must have a private key", SSLCert=self.path("client.crt"))
+        self.assert_refused("encrypted.key.*Password", SSLCert=self.path("client.crt"), SSLKey=self.path("client_encrypted.key"))
+        self.assert_refused("client.key.*no certificate", SSLCACert=self.path("client.key"))
         for files in (("client", "client_p256"), ("client", "missing"), ("missing", "client")):
             with self.subTest(files), self.assertRaises(postgresql.Error):
                 self.connect(SSLCert=self.path(files[0] + ".crt"), SSLKey=self.path(files[1] + ".key"))
@@ -385,7 +388,7 @@ except KeyboardInterrupt:
     def test_servers_that_do_not_speak_tls(self):
         for actions, reason in ((["send:5345"], "nexpected"), (["send:53", "recv:200", "send:4500000008"], "message type"),
                                 (["send:53"], "closed|reset"), (["send:53", "sleep:60"], "timed out"),
-                                (["send:53", "recv:200", "send:15030300020246"], "could not agree on the protocol version")):
+                                (["send:53", "recv:200", "send:15030300020246"], "does not take TLS 1.2 or older")):
             with self.subTest(actions), subprocess.Popen(
                     [sys.executable, os.path.join(SUPPORT, "net_peer.py"), "recv:8", *actions],
                     env=server.ENVIRONMENT, stdout=subprocess.PIPE) as peer:

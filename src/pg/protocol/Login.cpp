@@ -46,21 +46,20 @@ TPgSQLLogin::Result TPgSQLLogin::Run() {
         SendStartupMessage();
         try {
             Authenticate();
-        } catch (const std::exception& error) {
-            const auto* pgError = dynamic_cast<const EPgError*>(&error);
+        } catch (std::exception& error) {
+            auto* const pgError = dynamic_cast<EPgError*>(&error);
             if (mode_ == TSSLMode::smAllow && (!pgError || pgError->Severity == TPgSeverity::sFatal)) {
                 mode_ = TSSLMode::smPrefer;  // once more, encrypted if the server can
                 continue;
             }
-            if (settings_.Database.empty() && error.what() == std::string_view(ServerClosedConnection)) {
-                throw EPgError(TPgSeverity::sFatal, std::string(ServerClosedConnection) +
-                                                        ". Try to specify the database name in the connection settings.");
-            }
-            if (pgError && std::string_view(error.what()).find("search_path") != std::string_view::npos) {
-                auto refusal = *pgError;
-                refusal.SetMessage(std::string(error.what()) + ". " + SchemaIsNotKept);
-                throw refusal;
-            }
+            if (!pgError) throw;
+            const std::string text = error.what();
+            const auto add = [&](const char* advice) { pgError->SetMessage(text + ". " + advice); };
+            if (text == ServerClosedConnection && settings_.Database.empty())
+                add("Try to specify the database name in the connection settings.");
+            if (text.find("search_path") != text.npos) add(SchemaIsNotKept);
+            if (text.ends_with(", no encryption") && mode_ == TSSLMode::smDisable) add("Try SSLMode=smRequire");
+            if (pgError->ErrorCode == "28P01" && settings_.Password.empty()) add("No password was given");
             throw;
         }
         try {
