@@ -9,8 +9,8 @@
 // What the server is told of the values of a statement.
 //
 // Beside a column (MarkerPlace.h) a value takes the column's type. Anywhere else it is what its constant in SQL is: 5 an integer,
-// 2.5 a numeric, True a boolean, a date a DATE '...', a datetime a TIMESTAMP '...'; only in a SELECT a float stays one where the
-// server expects no numeric, as programs go on calculating with it. Texts and None are left to the server, like 'a' and NULL.
+// 2.5 a numeric, True a boolean, a date a DATE '...', a datetime a TIMESTAMP '...'; only in a SELECT a float stays one, alone or
+// beside integers, as programs go on calculating with it. Texts and None are left to the server, like 'a' and NULL.
 //
 // So most new texts run at once. The server is asked first where the type of a column makes a difference, about floats in a
 // SELECT, and when it refuses a constant, as in name = 5.
