@@ -541,6 +541,8 @@ class ParameterTypeTest(DatabaseTest):
             connection = self.connect(Autocommit=autocommit)
             for place in places:
                 for value, constant in constants:
+                    if place.startswith("UPDATE"):  # Only in a SELECT a float stays one.
+                        constant = constant.replace("::float8", "")
                     expected = run(self.connection, place.replace("{}", constant))
                     for number in range(3 if expected else 0):
                         with self.subTest(place, value=value, autocommit=autocommit, run=number):
@@ -628,7 +630,8 @@ class ParameterTypeTest(DatabaseTest):
         day, text = datetime.date(2024, 3, 9), "2024-03-09"
         cases = [("code = coalesce(:v, code)", 7, True), ("cost < greatest(:v, cost)", 7.5, True), ("sold > :v AND sold < :v + 1", day, True),
                  ("sold > :v AND :v - day = 0", day, True), ("(SELECT doc -> 'group' = to_jsonb(:v))", 3.5, True),
-                 ("round(price * (1 + :v / 100), 2) = 7.73", 3.0, True), ("price * :v = 8.925 AND doc <> to_jsonb(:v)", 1.19, True),
+                 ("round(price * (1 + :v / 100), 2) = 7.73", 3.0, True),
+                 ("round(length(code) * (1 - ? / 100) * ?, 2) = 9", 10.0, True), ("price * :v = 8.925 AND doc <> to_jsonb(:v)", 1.19, True),
                  ("(SELECT same AND half = 1.75 FROM (SELECT s.doc ->> 'group' = ?, ? / 2) v(same, half))", 3.5, True),
                  ("lower(numrange(? / 2, price * ?)) = 1.5", 3.0, True), ("price - ? - ? = 7.3", 0.1, True),
                  ("round(price * (SELECT rate FROM (VALUES (:v)) v(rate)), 2) = 8.93", 1.19, True), ("day - date '2024-03-01' = ?", 8, True),
@@ -697,7 +700,7 @@ class ParameterTypeTest(DatabaseTest):
                     self.assertEqual(self.fetch("SELECT %s FROM typed" % expression, (value,)), expected)
         self.assertEqual(self.fetch("SELECT :b::int FROM to_json(:a)", (2.5, 1)), 2)  # of a text that needs a declared type
         self.cursor.executemany("UPDATE typed SET n = 100 / :x WHERE n > :y", [(8, 0), (5.0, 0), (8.0, 19), (2, 2 ** 40)])
-        self.assertEqual(self.fetch("SELECT n FROM typed"), 12)  # 100 / 8, 100 / 5.0, 100 / 8.0 rounded to an even number
+        self.assertEqual(self.fetch("SELECT n FROM typed"), 13)  # 100 / 8, 100 / 5.0, 100 / 8.0 rounded as a numeric is
         self.connection.autocommit = False
         self.cursor.execute("CREATE TEMP TABLE noted (small smallint, note jsonb)")
         for value in (-5, None):  # the server may refuse a number for the column, but not the other one

@@ -50,6 +50,8 @@ class RoundTripTest(DatabaseTest):
             ("INSERT INTO bookings (id, room, price, day) VALUES (?, ?, ?, ?)", (1, "7", "9.99", None), 1),
             ("INSERT INTO bookings (id, room, day) VALUES (?, ?, ?)", (1, "7", DAY), 1),
             ("INSERT INTO bookings (id, price, day, start) VALUES (?, ?, ?, ?)", (1, 9.99, DAY, NOON), 2),
+            ("INSERT INTO bookings (id, price) VALUES (?, round(? * ?, 2))", (1, 9.99, 1.19), 1),
+            ("UPDATE bookings SET price = CASE id WHEN ? THEN ? WHEN ? THEN ? END", (1, 9.99, 2, 1.5), 1),
             ("UPDATE bookings SET price = price + ? WHERE id = ?", (1, 7), 1), (where + "price < ?", (9.99,), 2), (where + "id < ?", (9.99,), 2),
             (where + "(:v IS NULL OR room ILIKE '%' || :v || '%') AND (:w IS NULL OR day > :w)", {"v": "a", "w": None}, 1),
             ("VALUES (?, ?)", (1, DAY), 1), ("TABLE bookings LIMIT ?", (1,), 1),

@@ -46,23 +46,23 @@ bool JoinNames(const ParsedSql& sql, KnownStatement& known) {
     return known.Text != sql.Text;
 }
 
-// When the server refuses a text, its floats are numerics, as in round(n * :v, 2). All of them: in round(n * :v / :w, 2) a :v that is
-// left to it would be an integer. What it still refuses is what a text would be there: left(name, 2.0).
+bool LeavesFloats(const ParsedSql& sql) { return !sql.IsDML() || sql.Type == qtSelectProc; }
+
+// When the server refuses a text, its floats are numerics, as in round(n * :v, 2). All of them: in round(n * :v / :w, 2) a :v
+// that is left to it would be an integer. What it still refuses is what a text would be there: left(name, 2.0).
 bool ChangeFloats(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
-    const auto isFloat = [&](std::size_t i) { return known.Kinds[i] == oidFloat8 && sql.Places[i] == Elsewhere; };
+    const auto isFloat = [&](std::size_t i) {
+        return known.Kinds[i] == oidFloat8 && sql.Places[i] == Elsewhere && known.Types[i] != oidUnknown;
+    };
     bool areMore = false;
     for (std::size_t i = 0; i < known.Types.size(); ++i) {
-        if (!isFloat(i) || known.Types[i] == oidNumeric || known.Types[i] == oidUnknown) continue;
-        known.Types[i] = oidNumeric;
-        areMore = true;
+        if (isFloat(i)) areMore |= std::exchange(known.Types[i], oidNumeric) != oidNumeric;
     }
     if (areMore) return true;
-    const auto mayChange = [&](const SqlMarker& marker) {
-        return marker.Number > 0 && isFloat(marker.Number - 1) && known.Types[marker.Number - 1] == oidNumeric;
-    };
-    const auto* marker = FindCause(sql, refusal, mayChange);
+    const auto* marker = FindCause(sql, refusal, [&](const SqlMarker& it) { return it.Number > 0 && isFloat(it.Number - 1); });
     if (marker) known.Types[marker->Number - 1] = oidUnknown;
-    return marker;
+    const bool isAsAtFirst = LeavesFloats(sql) && known.WireTypes.empty() && std::ranges::count(known.Types, oidNumeric) == 0;
+    return marker && !isAsAtFirst;
 }
 
 }  // namespace
@@ -78,7 +78,8 @@ void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime,
         const auto kind = kinds[i];
         const auto place = sql.Places[i];
         if (place == Untyped && kind == 0) known.Types[i] = oidText;
-        if (place == Elsewhere && (kind == oidFloat8 || kind == oidUnknown)) known.Types[i] = 0;
+        if (place == Elsewhere && kind == oidFloat8) known.Types[i] = LeavesFloats(sql) ? 0 : oidNumeric;
+        if (place == Elsewhere && kind == oidUnknown) known.Types[i] = 0;
         if (place == Elsewhere || place == Untyped || kind == 0) continue;
         const bool isConstant = (HasNoZone(kind) && keepsOurTime) || (IsMoment(kind) && place == Compared && areMomentsConstants);
         areSure &= isConstant || kind == oidBool || IsIntegerType(kind) || (kind == oidNumeric && place == Compared);

@@ -9,12 +9,11 @@
 // What the server is told of the values of a statement.
 //
 // Beside a column (MarkerPlace.h) a value takes the column's type. Anywhere else it is what its constant in SQL is: 5 an integer,
-// True a boolean, a date a DATE '...', a datetime a TIMESTAMP '...'; only a float takes the kind of number that the server
-// expects there, unless that is an integer. Texts and None are left to the server, like 'a' and NULL.
+// 2.5 a numeric, True a boolean, a date a DATE '...', a datetime a TIMESTAMP '...'; only in a SELECT a float stays one, alone or
+// beside integers, as programs go on calculating with it. Texts and None are left to the server, like 'a' and NULL.
 //
-// Most columns take a constant as it is, so a new text with texts, None, integers, bools and dates runs at once. The server is
-// asked first where the type of a column makes a difference or a number may be of several kinds, and when it refuses a constant,
-// as in name = 5.
+// So most new texts run at once. The server is asked first where the type of a column makes a difference, about floats in a
+// SELECT, and when it refuses a constant, as in name = 5.
 
 // What is taken for granted of a new text with values of these types. keepsOurTime: the server's clock is ours, so moments
 // without a zone are the same to both.
