@@ -52,8 +52,9 @@ install_as_root() {
     call_apt() {
         local errors
         until { errors=$(LC_ALL=C DEBIAN_FRONTEND=noninteractive apt-get -qy "$@" 2>&1 >&3); } 3>&1; do
+            local status=$?
             echo "$errors"
-            [[ $errors == *"Could not get lock"* ]] || return 1
+            [[ $errors == *"Could not get lock"* ]] || return $status
             sleep 10  # A new machine is often busy with its updates.
         done
     }
