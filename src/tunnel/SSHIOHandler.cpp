@@ -92,8 +92,8 @@ bool IsForeignFolder(std::filesystem::path path) {
     return isForeign;
 }
 
-// The keys of the gateways that have let somebody in: in the folder that was named, or else in one of the user. Where he has none,
-// they are in the current one, and one that is there counts. Other threads and processes may be meeting the same gateway.
+// The keys of the gateways that have let somebody in: in the folder that was named, or else in one of the user. Where he has
+// none, they are in the current one, and one that is there counts. Other threads and processes may be meeting the same gateway.
 class KnownGateways {
 public:
     explicit KnownGateways(const TSSHOptions& options)
@@ -112,8 +112,9 @@ public:
         if (::access(current.c_str(), X_OK) == 0) (IsForeignFolder(current) ? shared_ : folders_).emplace_back(current);
     }
 
-    std::optional<TQsKey> Find() const {
+    std::optional<TQsKey> Find() {
         const auto known = FindEntry();
+        if (known) Expect(known->Key);  // it may be known in the current folder only
         return known ? std::optional(known->Key) : std::nullopt;
     }
 
@@ -124,7 +125,7 @@ public:
         met_ = key;
     }
 
-    // The user knows the key, which takes the place of another one as soon as the gateway has proven that it has it.
+    // The key is known, and takes the place of another one as soon as the gateway has proven that it has it.
     void Expect(const TQsKey& key) {
         replaces_ = true;
         met_ = key;
@@ -135,8 +136,6 @@ public:
         const TQsKey key = std::exchange(met_, {});
         if (!key.IsReady()) return;
         try {
-            if (replaces_)
-                if (const auto known = Find(); known && known->EqualsPublic(key)) return;
             InSomeFolder([&](const auto& folder) { Write(folder, key); });
         } catch (const EQsError&) {
             if (!replaces_) throw;  // else he has to name it again
@@ -208,6 +207,7 @@ private:
     }
 
     void Write(const TQsFileStorage& folder, const TQsKey& key) const {
+        if (const auto known = FindEntry(folder); known && known->Key.EqualsPublic(key)) return;
         if (folder.GetPath() == ownFolder_) MakePrivateFolder(ownFolder_);
         const std::string file = folder.GetKeyFile(name_);
         if (WriteFile(file, AsBytes(ExportSSHPublicKey(key)), replaces_)) return;
