@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <tuple>
 
 #include "runtime/Number.h"
 
@@ -73,11 +72,6 @@ std::vector<Piece> SplitPieces(std::string_view text) {
 }
 
 [[noreturn]] void RaiseNoPair() { RaiseMiswritten("A piece of the connection string is no pair of name and value"); }
-
-const TConnectionStringParam* FindParam(TConnectionStringBuilder::Table table, std::string_view name) {
-    const auto found = std::find_if(table.begin(), table.end(), [&](const auto& param) { return param.MatchesName(name); });
-    return found == table.end() ? nullptr : &*found;
-}
 
 }  // namespace
 
@@ -222,12 +216,11 @@ void TConnectionStringBuilder::CheckSeparators(const TConnectionStringParam& par
         const TConnectionStringParam* name = nullptr;
         for (auto size = std::min(before.size(), longestName); !name && size > 0; --size)
             name = ParamByName(before.substr(before.size() - size));
-        const bool isProtection = name && !name->Switches.empty();
         const bool isAddress =  // which begins with a host
             before.find("://") != before.npos || before.find('?', before.find('/', 1)) != before.npos;
-        const bool isPassword = !isAddress && name && name->Secret && !param.Secret;
+        const bool isProtection = name && (!name->Switches.empty() || (name->Secret && !param.Secret && !isAddress));
         const bool hasOwnSign = before.find_first_of(" \t\r\n") == before.npos && (isAddress || (param.Secret && !name));
-        if (isProtection || isPassword || (isPlain && value[end] == '=' && !hasOwnSign))
+        if (isProtection || (isPlain && value[end] == '=' && !hasOwnSign))
             RaiseMiswritten(
                 "Connection parameters must be separated by semicolons, and each value with an equal sign must stand in double "
                 "quotes of its own");
@@ -248,9 +241,9 @@ void TConnectionStringBuilder::SetParamText(ConnectionSettings& settings, const 
 }
 
 const TConnectionStringParam* TConnectionStringBuilder::ParamByName(std::string_view name) const {
-    for (const Table table : tables_) {
-        if (const TConnectionStringParam* param = FindParam(table, name)) return param;
-    }
+    for (const Table table : tables_)
+        for (const auto& param : table)
+            if (param.MatchesName(name)) return &param;
     return nullptr;
 }
 

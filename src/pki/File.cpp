@@ -8,9 +8,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <fstream>
 #include <utility>
 
 #include "runtime/SecretText.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -95,6 +97,16 @@ bool WriteFile(const std::string& fileName, std::span<const std::byte> data, boo
     ::unlink(from);
     if (!replace && errorCode == EEXIST) return false;
     throw EFileError("write", fileName, errorCode);
+}
+
+// Not by getpwuid, whose locks a forked child would inherit.
+std::string FindHome() {
+    if (const char* home = ::getenv("HOME"); home && *home) return home;
+    std::ifstream users("/etc/passwd");
+    for (std::string user; std::getline(users, user);)
+        if (const auto fields = SplitText(user, ":"); fields.size() > 5 && fields[2] == std::to_string(::geteuid()))
+            return std::string(fields[5]);
+    return {};
 }
 
 void MakePrivateFolder(const std::string& path) {
