@@ -101,7 +101,7 @@ bool WriteFile(const std::string& fileName, std::span<const std::byte> data, boo
 
 // Not by getpwuid, whose locks a forked child would inherit.
 std::string FindHome() {
-    if (const char* home = ::getenv("HOME"); home && *home) return home;
+    if (const char* home = ::getenv("HOME"); home && ::eaccess(home, X_OK) == 0) return home;
     std::ifstream users("/etc/passwd");
     for (std::string user; std::getline(users, user);)
         if (const auto fields = SplitText(user, ":"); fields.size() > 5 && fields[2] == std::to_string(::geteuid()))

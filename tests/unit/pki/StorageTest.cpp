@@ -63,10 +63,12 @@ TEST_F(StorageTest, LearnedKeysAreThereForOtherProcesses) {
 TEST_F(StorageTest, TheUserHasAFolderWithoutHome) {
     const char* home = getenv("HOME");
     const std::string before = home ? home : "";
-    setenv("HOME", "/somewhere", 1);
-    EXPECT_EQ(FindHome(), "/somewhere");
-    setenv("HOME", "", 1);
-    EXPECT_EQ(FindHome(), getpwuid(geteuid())->pw_dir);
+    setenv("HOME", folder_.c_str(), 1);
+    EXPECT_EQ(FindHome(), folder_);
+    for (const char* other : {"", "/dev/null"}) {
+        setenv("HOME", other, 1);
+        EXPECT_EQ(FindHome(), getpwuid(geteuid())->pw_dir) << other;
+    }
     setenv("HOME", before.c_str(), 1);
 }
 
