@@ -1,7 +1,6 @@
 #include "access/ConnectionString.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "runtime/Number.h"
 

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <fstream>
 #include <utility>
 
 #include "runtime/SecretText.h"
@@ -102,10 +101,12 @@ bool WriteFile(const std::string& fileName, std::span<const std::byte> data, boo
 // Not by getpwuid, whose locks a forked child would inherit.
 std::string FindHome() {
     if (const char* home = ::getenv("HOME"); home && ::eaccess(home, X_OK) == 0) return home;
-    std::ifstream users("/etc/passwd");
-    for (std::string user; std::getline(users, user);)
-        if (const auto fields = SplitText(user, ":"); fields.size() > 5 && fields[2] == std::to_string(::geteuid()))
-            return std::string(fields[5]);
+    try {
+        for (const SecretBytes users = ReadFile("/etc/passwd"); const auto user : SplitText(AsText(users), "\n"))
+            if (const auto fields = SplitText(user, ":"); fields.size() > 5 && fields[2] == std::to_string(::geteuid()))
+                return std::string(fields[5]);
+    } catch (const EFileError&) {
+    }
     return {};
 }
 
