@@ -1,8 +1,6 @@
 #include "access/ConnectionString.h"
 
 #include <algorithm>
-#include <optional>
-#include <tuple>
 
 #include "runtime/Number.h"
 
@@ -74,11 +72,6 @@ std::vector<Piece> SplitPieces(std::string_view text) {
 
 [[noreturn]] void RaiseNoPair() { RaiseMiswritten("A piece of the connection string is no pair of name and value"); }
 
-const TConnectionStringParam* FindParam(TConnectionStringBuilder::Table table, std::string_view name) {
-    const auto found = std::find_if(table.begin(), table.end(), [&](const auto& param) { return param.MatchesName(name); });
-    return found == table.end() ? nullptr : &*found;
-}
-
 }  // namespace
 
 ConnectionPairs ParseConnectionString(std::string_view text) {
@@ -138,12 +131,12 @@ TConnectionStringBuilder::TConnectionStringBuilder(std::initializer_list<Table> 
 
 SecretText TConnectionStringBuilder::Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const {
     ConnectionPairs pairs;
-    const auto isWritten = [&](std::string_view name) {
-        return std::ranges::any_of(pairs, [&](const auto& pair) { return pair.first == name; });
-    };
     for (const Table table : tables_) {
         for (const auto& param : table) {
             if (param.IsEqual(settings, defaults)) continue;
+            const auto isWritten = [&](std::string_view name) {
+                return name == param.Name || std::ranges::any_of(pairs, [&](const auto& pair) { return pair.first == name; });
+            };
             if (!param.Switches.empty() && std::ranges::none_of(param.Switches, isWritten)) {
                 const auto& decides = *ParamByName(param.Switches.front());
                 if (decides.IsEqual(settings, defaults)) pairs.emplace_back(decides.Name, decides.Get(decides, settings));
@@ -168,12 +161,15 @@ void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_v
             if (processUnknownParam_ && processUnknownParam_(piece.Name, piece.Value)) return;
             RaiseUnknown(piece.Name, piece.From == Argument ? nullptr : before);
         }
-        if (std::ranges::any_of(names, [&](auto name) { return EqualsNoCase(name, piece.Name); }))
+        // Under another name the later value counts, but not when it may undo a protection.
+        const auto isSame = [&](auto name) {
+            return EqualsNoCase(name, piece.Name) || (!last->Switches.empty() && ParamByName(name) == last);
+        };
+        if (std::ranges::any_of(names, isSame))
             throw EConnectionStringError("Connection parameter can't be added twice: " + std::string(piece.Name));
         names.push_back(piece.Name);
         if (!piece.Value.empty()) given.push_back(last);
-        const bool isVerbatim = piece.From == Quoted || (piece.From == Argument && last->Secret);
-        if (!isVerbatim) CheckSeparators(piece.Value, piece.From == Argument);
+        CheckSeparators(*last, piece.Value, piece.From == Plain);
         SetParamText(settings, *last, piece.Value);
     };
     std::ranges::for_each(SplitPieces(text), apply);
@@ -203,36 +199,30 @@ void TConnectionStringBuilder::RaiseUnknown(std::string_view name, const TConnec
     const auto isInName = [](char c) {
         return IsLetter(c) || IsDigit(c) || c == ' ' || c == '_' || c == '-' || !IsAscii({&c, 1});
     };
-    const auto isSecret = [this](std::string_view word) {
-        const auto* param = ParamByName(word);
-        return param && param->Secret;
-    };
-    // A single word would have been found.
-    const auto allButLast = SplitText(name.substr(0, name.rfind(' ')), " ");
-    if (!std::ranges::all_of(name, isInName) || std::ranges::any_of(allButLast, isSecret)) RaiseNoPair();
+    if (!std::ranges::all_of(name, isInName)) RaiseNoPair();
+    for (std::size_t end = 1; end < name.size(); ++end)  // "Passwordsecret=" lacks an equal sign
+        if (const auto* param = ParamByName(Trim(name.substr(0, end))); param && param->Secret) RaiseNoPair();
     RaiseMiswritten("Connection parameter name is unknown: " + ShowSetting(name));
 }
 
-// "host=here, password=..." is one pair, and its value would end up in messages that nobody expects to hold a password;
-// "Schema=shop SSL Mode=..." would go without encryption. An address may hold commas and the like, and an argument whatever the
-// program wants, but neither has a password behind a blank.
-void TConnectionStringBuilder::CheckSeparators(std::string_view value, bool isArgument) const {
-    constexpr std::string_view blanks = " \t\r\n", others = ",&|:/";
+// "Schema=shop, SSL Mode=..." is one pair, and the session would go without encryption; or messages would show a password that
+// stands there. So no value names a protection, in quotes or not, nor another password. Only passwords and addresses have an
+// equal sign of their own without quotes, and none behind a blank; that of an address may stand behind the name of a parameter.
+void TConnectionStringBuilder::CheckSeparators(const TConnectionStringParam& param, std::string_view value, bool isPlain) const {
+    constexpr std::size_t longestName = 40;
     for (std::size_t end = 0; (end = value.find_first_of("=:", end)) != value.npos; ++end) {
         const auto before = Trim(value.substr(0, end));
-        const bool isAddress = before.find("://") != before.npos || before.find('?') != before.npos;
-        for (const auto separators : {blanks, others}) {
-            const auto separator = before.find_last_of(separators);
-            if (separator == before.npos || (separators == others && (isArgument || isAddress))) continue;
-            const auto name = Trim(before.substr(separator + 1));
-            const auto* param = ParamByName(name);
-            const bool isName = param || separators == blanks || EqualsNoCase(name, "dbname");  // as other drivers call it
-            const bool isPair = (param && param->Secret) || (isName && value[end] == '=' && !isArgument);
-            if (isPair)
-                RaiseMiswritten(
-                    "Connection parameters must be separated by semicolons, and a value with blanks and an equal sign must "
-                    "stand in double quotes");
-        }
+        const TConnectionStringParam* name = nullptr;
+        for (auto size = std::min(before.size(), longestName); !name && size > 0; --size)
+            name = ParamByName(before.substr(before.size() - size));
+        const bool isAddress =  // which begins with a host
+            before.find("://") != before.npos || before.find('?', before.find('/', 1)) != before.npos;
+        const bool isProtection = name && (!name->Switches.empty() || (name->Secret && !param.Secret && !isAddress));
+        const bool hasOwnSign = before.find_first_of(" \t\r\n") == before.npos && (isAddress || (param.Secret && !name));
+        if (isProtection || (isPlain && value[end] == '=' && !hasOwnSign))
+            RaiseMiswritten(
+                "Connection parameters must be separated by semicolons, and each value with an equal sign must stand in double "
+                "quotes of its own");
     }
 }
 
@@ -250,9 +240,9 @@ void TConnectionStringBuilder::SetParamText(ConnectionSettings& settings, const 
 }
 
 const TConnectionStringParam* TConnectionStringBuilder::ParamByName(std::string_view name) const {
-    for (const Table table : tables_) {
-        if (const TConnectionStringParam* param = FindParam(table, name)) return param;
-    }
+    for (const Table table : tables_)
+        for (const auto& param : table)
+            if (param.MatchesName(name)) return &param;
     return nullptr;
 }
 

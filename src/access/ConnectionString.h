@@ -78,7 +78,7 @@ private:
     void SetParamText(ConnectionSettings& settings, const TConnectionStringParam& param, std::string_view text) const;
     [[noreturn]] void RaiseUnknown(std::string_view name, const TConnectionStringParam* before) const;
     void CheckSwitches(const ConnectionSettings& settings, std::span<const TConnectionStringParam* const> given) const;
-    void CheckSeparators(std::string_view value, bool isArgument) const;
+    void CheckSeparators(const TConnectionStringParam& param, std::string_view value, bool isPlain) const;
     SecretText Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const;
 
     std::vector<Table> tables_;

@@ -1,7 +1,6 @@
 #include "pki/CrlCache.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <ctime>
 #include <filesystem>
 
@@ -109,7 +108,7 @@ void CrlCache::RemoveOldFiles() const {
 CrlCache& SharedCrlCache() {
     static std::atomic<CrlCache*> cache;
     return MakeOnce(cache, [] {
-        const char* home = std::getenv("HOME");
-        return std::make_unique<CrlCache>(home != nullptr && *home != '\0' ? std::string(home) + "/.cache/postgresql/crl" : "");
+        const std::string home = FindHome();
+        return std::make_unique<CrlCache>(home.empty() ? "" : home + "/.cache/postgresql/crl");
     });
 }

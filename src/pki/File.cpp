@@ -10,6 +10,8 @@
 #include <cerrno>
 #include <utility>
 
+#include "runtime/Text.h"
+
 namespace {
 
 constexpr std::size_t MaxSize = 64 << 20;
@@ -93,6 +95,18 @@ bool WriteFile(const std::string& fileName, std::span<const std::byte> data, boo
     ::unlink(from);
     if (!replace && errorCode == EEXIST) return false;
     throw EFileError("write", fileName, errorCode);
+}
+
+// Not by getpwuid, whose locks a forked child would inherit.
+std::string FindHome() {
+    if (const char* home = ::getenv("HOME"); home && ::eaccess(home, X_OK) == 0) return home;
+    try {
+        for (const SecretBytes users = ReadFile("/etc/passwd"); const auto user : SplitText(AsText(users), "\n"))
+            if (const auto fields = SplitText(user, ":"); fields.size() > 5 && fields[2] == std::to_string(::geteuid()))
+                return std::string(fields[5]);
+    } catch (const EFileError&) {
+    }
+    return {};
 }
 
 void MakePrivateFolder(const std::string& path) {

@@ -27,7 +27,7 @@ connect("Server=localhost;Database=shop;User=me;Password=secret")
 
 The text and keyword arguments can be used together. Upper and lower case are the same, names
 with blanks can be written without them, and `None` means that a parameter is not given. In
-the text, a value with a semicolon stands in double quotes.
+the text, a value with a semicolon or an equal sign stands in double quotes.
 
 LOGIN
 

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <filesystem>
 
 #include "crypto/QsError.h"
@@ -98,13 +97,13 @@ class KnownGateways {
 public:
     explicit KnownGateways(const TSSHOptions& options)
         : name_((options.Hostname.empty() ? "localhost" : LowerAscii(options.Hostname)) + "026434889C6F"),
-          isFolderNamed_(!options.Path.empty()) {
+          isFolderNamed_(!Trim(options.Path).empty()) {
         if (isFolderNamed_) {
             folders_.emplace_back(options.Path);
             return;
         }
-        if (const char* home = std::getenv("HOME"); home && *home) {
-            ownFolder_ = std::string(home) + "/.config/postgresql/ssh";
+        if (const std::string home = FindHome(); !home.empty()) {
+            ownFolder_ = home + "/.config/postgresql/ssh";
             folders_.emplace_back(ownFolder_);
         }
         std::error_code isGone;
@@ -112,9 +111,9 @@ public:
         if (::access(current.c_str(), X_OK) == 0) (IsForeignFolder(current) ? shared_ : folders_).emplace_back(current);
     }
 
-    std::optional<TQsKey> Find() const {
-        const auto known = FindEntry();
-        return known ? std::optional(known->Key) : std::nullopt;
+    TQsKey Find() {
+        if (const auto known = FindEntry()) Expect(known->Key);  // it may be known in the current folder only
+        return met_;
     }
 
     // One that nobody has met yet may go on when it can be remembered. Nothing is written before it has let the user in.
@@ -122,24 +121,20 @@ public:
         if (const auto known = FindEntry()) return Compare(*known, key);
         InSomeFolder([this](const auto& folder) { CheckRoom(folder); });
         met_ = key;
+        isNew_ = true;
     }
 
-    // The user knows the key, which takes the place of another one as soon as the gateway has proven that it has it.
-    void Expect(const TQsKey& key) {
-        replaces_ = true;
-        met_ = key;
-    }
+    // The key is known, and takes the place of another one as soon as the gateway has proven that it has it.
+    void Expect(const TQsKey& key) { met_ = key; }
 
     // It has let the user in. What a gateway says before that is forgotten.
     void Remember() {
         const TQsKey key = std::exchange(met_, {});
         if (!key.IsReady()) return;
         try {
-            if (replaces_)
-                if (const auto known = Find(); known && known->EqualsPublic(key)) return;
             InSomeFolder([&](const auto& folder) { Write(folder, key); });
         } catch (const EQsError&) {
-            if (!replaces_) throw;  // else he has to name it again
+            if (isNew_) throw;  // else he has to name it again
         }
     }
 
@@ -208,9 +203,10 @@ private:
     }
 
     void Write(const TQsFileStorage& folder, const TQsKey& key) const {
+        if (const auto known = FindEntry(folder); known && known->Key.EqualsPublic(key)) return;
         if (folder.GetPath() == ownFolder_) MakePrivateFolder(ownFolder_);
         const std::string file = folder.GetKeyFile(name_);
-        if (WriteFile(file, AsBytes(ExportSSHPublicKey(key)), replaces_)) return;
+        if (WriteFile(file, AsBytes(ExportSSHPublicKey(key)), !isNew_)) return;
         const auto known = FindEntry(folder);  // somebody was faster
         if (!known) throw EFileError("create", file, EEXIST);
         Compare(*known, key);
@@ -222,7 +218,7 @@ private:
     std::vector<TQsFileStorage> shared_;  // the current folder when others can write there: only our own files count, after all
     std::string ownFolder_;               // made when it is needed
     TQsKey met_;
-    bool replaces_ = false;
+    bool isNew_ = false;  // nobody has met it yet
 };
 
 // Another program may put the file there a moment later, or have just made it.
@@ -258,7 +254,7 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options, const std::s
         parameters.OnServerKeyValidate = [file = options.ServerKey](const TQsKey&) -> bool { RefuseGateway(file); };
         gateways->Expect(parameters.HostKey);
     } else {
-        parameters.HostKey = gateways->Find().value_or(TQsKey());
+        parameters.HostKey = gateways->Find();
         parameters.OnServerKeyValidate = [gateways](const TQsKey& key) {
             gateways->Check(key);
             return true;

@@ -181,11 +181,20 @@ class LoginTest(unittest.TestCase):
 
     def test_what_must_be_encrypted_never_goes_in_the_clear(self):
         for wish in (dict(SSLMode="smRequire"), dict(SSLMode="smVerifyCA"), dict(SSLMode="smVerifyFull"),
-                     dict(UseSSL=True), dict(UseSSL=True, SSLMode="smDisable")):
+                     dict(UseSSL=True), dict(UseSSL=True, SSLMode="smDisable"), dict(UseSSL=True, SSLMode="smAllow"),
+                     {"SSLMode": "smRequire", "SSL Mode": "smDisable"}, dict(Schema="public;SSLMode=smRequire")):
             with self.subTest(**wish):
                 # login_clear is refused on an encrypted connection, so it gets in only when the wish is ignored.
                 with self.assertRaises(postgresql.OperationalError):
                     self.login(UserId="login_clear", Password=LOGIN_PASSWORD, **wish)
+        login = "Server=%s;Port=%s;Database=postgres;User=login_clear;Password=%s;" % (
+            os.environ["PGHOST"], os.environ["PGPORT"], LOGIN_PASSWORD)
+        postgresql.connect(login + "Schema=public").close()
+        for separator in "", " ", "\n", "\u00a0", ",", "\uff1b", "?", "'", "/*;*/":
+            for wish in "SSLMode=smRequire", "SSL Mode = smVerifyFull", "sslmode=require", "UseSSL: True", "ssl=true":
+                for setting in "Schema=public", "TimeKind=tkUTC":
+                    with self.subTest(setting + separator + wish), self.assertRaises(postgresql.OperationalError):
+                        postgresql.connect(login + setting + separator + wish)
 
     def test_a_closed_session_leaves_the_server(self):
         endings = {"close()": lambda connection: connection.close(), "dropped": lambda connection: None}

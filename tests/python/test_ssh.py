@@ -272,29 +272,35 @@ except postgresql.OperationalError as error:
 
     def test_other_spellings_of_a_host(self):
         """Older programs have stored keys under them."""
-        self.work_in(self.storage, self.storage)
+        self.work_in("/", self.storage)
         self.connect(SSHHostName="LocalHost", SSHStoragePath=None)
+        self.storage += "/.config/postgresql/ssh"
         (stored,) = self.stored()
         self.assertTrue(stored.startswith("localhost"))
-        os.rename(stored, stored.upper().replace(".PUB", ".pub"))
+        os.rename(f"{self.storage}/{stored}", f"{self.storage}/{stored.upper().replace('.PUB', '.pub')}")
         for host in "localhost", "LOCALHOST", "LocalHost":
             with self.subTest(host):
                 self.connect(SSHHostName=host, SSHStoragePath=None)
                 self.assertRefused("LOCALHOST", self.start_server(), SSHHostName=host, SSHStoragePath=None)
         self.assertEqual(len(self.stored()), 1)
 
-    def test_a_key_of_ours_in_a_folder_where_others_can_write(self):
-        """It was learned there before somebody opened the folder. New ones go to the user's own folder."""
-        self.work_in(self.storage, tempfile.mkdtemp(dir=self.server.folder))
-        self.connect(SSHStoragePath=None)
-        stored = self.stored()
-        for mode in 0o777, 0o1777, 0o775:
-            os.chmod(self.storage, mode)
-            self.connect(SSHStoragePath=None)
-            self.assertRefused(stored[0], self.start_server(), SSHStoragePath=None)
-            self.connect(SSHHostName="localhost", SSHStoragePath=None)
-            self.assertEqual(self.stored(), stored)
-        self.assertEqual(len(os.listdir(os.environ["HOME"] + "/.config/postgresql/ssh")), 1)
+    def test_a_key_in_the_current_folder(self):
+        """Older programs have learned it there, perhaps before others could write to the folder. From then on it is known everywhere."""
+        self.connect()
+        (stored,), impostor = self.stored(), self.start_server()
+        for mode in 0o755, 0o777, 0o1777, 0o775:
+            with self.subTest(oct(mode)):
+                home = tempfile.mkdtemp(dir=self.server.folder)
+                self.work_in(self.storage, home)
+                os.chmod(self.storage, mode)
+                self.assertRefused(f"{self.storage}/{stored}", impostor, SSHStoragePath=None)
+                self.connect(SSHStoragePath=None)
+                self.connect(SSHHostName="localhost", SSHStoragePath=None)
+                self.assertEqual(self.stored(), [stored])
+                self.assertEqual(len(os.listdir(home + "/.config/postgresql/ssh")), 2)
+                os.chdir("/")
+                self.assertRefused(f"{home}/.config/postgresql/ssh/{stored}", impostor, SSHStoragePath=None)
+                self.connect(SSHStoragePath=None)
 
     @unittest.skipUnless(os.getuid() == 0, "only root can do what others do")
     def test_keys_that_others_have_put_there(self):

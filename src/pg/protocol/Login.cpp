@@ -37,7 +37,7 @@ TPgSQLLogin::TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSett
     : plan_(std::move(plan)),
       settings_(settings),
       // TLS switched on in the options is never taken for a mere wish.
-      mode_(plan_->SSLOptions.Enabled && settings.SSLMode == TSSLMode::smDisable ? TSSLMode::smRequire : settings.SSLMode),
+      mode_(plan_->SSLOptions.Enabled && settings.SSLMode < TSSLMode::smVerifyCA ? TSSLMode::smRequire : settings.SSLMode),
       applicationName_(settings.ApplicationName) {}
 
 TPgSQLLogin::Result TPgSQLLogin::Run() {

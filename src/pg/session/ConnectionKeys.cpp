@@ -23,8 +23,7 @@ constexpr TConnectionStringParam WithSameAsDefault(std::string_view text, TConne
 template <std::size_t Count>
 constexpr auto WithSwitches(std::span<const std::string_view> switches, const TConnectionStringParam (&road)[Count]) {
     auto keys = std::to_array(road);
-    for (auto& key : keys)
-        if (std::ranges::count(switches, key.Name) == 0) key.Switches = switches;
+    for (auto& key : keys) key.Switches = switches;
     return keys;
 }
 

@@ -72,6 +72,10 @@ TEST_F(ConnectionStringTest, AppliesPairs) {
         {"Server= \" a;b=\"\"c\"\" \" ", "Host", " a;b=\"c\" "},
         {"Server=\"a,Port=5\"", "Host", "a,Port=5"},
         {"Server=http://a/?port=1&host=b,c", "Host", "http://a/?port=1&host=b,c"},
+        {"Server=a/b.php?port=1", "Host", "a/b.php?port=1"},
+        {"Server=http://a:b=c@d/e=f", "Host", "http://a:b=c@d/e=f"},
+        {"Password=MyPassword:1,a=b&c==;Port=5", "Password", "MyPassword:1,a=b&c=="},
+        {"Password=a.b:5432/?DBHost=c&d=e", "Password", "a.b:5432/?DBHost=c&d=e"},  // such tokens are passwords, too
         {"Server=a/*b\"c;Port=5", "Host", "a/*b\"c"},
         {"Server=--x", "Host", "--x"},
         {"Colour=coblue", "Colour", "Blue"},
@@ -87,8 +91,8 @@ TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
     const std::string how = ". A connection is written like Server=localhost;Port=5432;Database=shop;User=me;Password=...";
     const std::string noPair = "A piece of the connection string is no pair of name and value" + how;
     const std::string noSeparator =
-        "Connection parameters must be separated by semicolons, and a value with blanks and an equal sign must stand in double "
-        "quotes" +
+        "Connection parameters must be separated by semicolons, and each value with an equal sign must stand in double quotes of "
+        "its own" +
         how;
     const std::string unknown = "Connection parameter name is unknown: ";
     const std::pair<const char*, std::string> cases[] = {
@@ -106,6 +110,13 @@ TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
          "A value in the connection string begins with a double quote. Write one at its end, too, and each quote in "
          "between twice"},
         {"Server=here&pwd:secret", noSeparator},
+        {"Server=here,Pasword=secret", noSeparator},
+        {"Server=/shop?armoured=1", noSeparator},
+        {"Password=secretFast=1", noSeparator},
+        {"Password=secret|Armour: 1", noSeparator},
+        {"Password=\"secret;Armour=1\"", noSeparator},
+        {"Passwordsecret==", noPair},
+        {"Armour=a;Plate=b", "Connection parameter can't be added twice: Plate"},
         {"Password=secret|Server=here", noSeparator},
         {"Password:secret=", noPair},
         {"Password secret=", noPair},
@@ -125,7 +136,9 @@ TEST_F(ConnectionStringTest, TakesArgumentsVerbatim) {
     EXPECT_EQ(Read("Password", "Server=h", arguments), " x/*y;\"z=1 ");
     EXPECT_EQ(Read("Port", "Server=h", arguments), "5433");
     EXPECT_EQ(Read("Colour", "Server=h", arguments), "Blue");
+    EXPECT_EQ(Read("Server", "", {{"server", "a=b c=d"}}), "a=b c=d");
     EXPECT_EQ(Read("Port", "Port=1", {{"PORT", "2"}}), "Connection parameter can't be added twice: PORT");
+    EXPECT_TRUE(Read("Colour", "", {{"colour", "Blue;Armour=1"}}).starts_with("Connection parameters must be separated"));
 }
 
 // Silence would leave a session without the protection that somebody had in mind.

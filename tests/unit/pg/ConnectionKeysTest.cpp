@@ -29,16 +29,18 @@ TEST(ConnectionKeys, LeadToTheSettings) {
     EXPECT_THROW(builder.Read<PgSettings>("SSL Mode=require"), EConnectionStringError);
 }
 
-// Only the roads that protect a session have switches.
+// Only the roads that protect a session have switches, which are among them.
 TEST(ConnectionKeys, NeedTheSwitchOfTheirRoad) {
     for (const auto& key : PgConnectionKeys) {
-        const std::string road(key.Name.substr(0, key.Name.find(' ')));
+        const std::string road(key.Name.substr(0, key.Name.starts_with("Use ") ? key.Name.npos : key.Name.find(' ')));
         const std::map<std::string, std::string> switches{
-            {"SSL", "SSL Mode"}, {"Ignore", "SSL Mode"}, {"Trust", "SSL Mode"}, {"Http", "Use Http"}, {"SSH", "Use SSH"}};
-        const auto found = key.Name == "SSL Mode" ? switches.end() : switches.find(road);
+            {"SSL", "SSL Mode"}, {"Ignore", "SSL Mode"}, {"Trust", "SSL Mode"},   {"Http", "Use Http"},
+            {"SSH", "Use SSH"},  {"Use SSH", "Use SSH"}, {"Use SSL", "SSL Mode"}, {"Use Http", "Use Http"}};
+        const auto found = switches.find(road);
         EXPECT_EQ(key.Switches.empty() ? "" : key.Switches.front(), found == switches.end() ? "" : found->second) << key.Name;
     }
     EXPECT_EQ(builder.Read<PgSettings>("SSL Cert=x;UseSSL=False").SSLOptions.Cert, "x");
+    EXPECT_EQ(builder.GetConnectionString(builder.Read<PgSettings>("UseSSL=True")), "Use SSL=True");
 }
 
 TEST(ConnectionKeys, Defaults) {

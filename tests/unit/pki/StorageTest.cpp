@@ -1,6 +1,7 @@
 #include "pki/Storage.h"
 
 #include <gtest/gtest.h>
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -59,6 +60,18 @@ TEST_F(StorageTest, LearnedKeysAreThereForOtherProcesses) {
 }
 
 // Anybody may put one into a folder that users share.
+TEST_F(StorageTest, TheUserHasAFolderWithoutHome) {
+    const char* home = getenv("HOME");
+    const std::string before = home ? home : "";
+    setenv("HOME", folder_.c_str(), 1);
+    EXPECT_EQ(FindHome(), folder_);
+    for (const char* other : {"", "/dev/null"}) {
+        setenv("HOME", other, 1);
+        EXPECT_EQ(FindHome(), getpwuid(geteuid())->pw_dir) << other;
+    }
+    setenv("HOME", before.c_str(), 1);
+}
+
 TEST_F(StorageTest, LinksAreNotFollowedWhenAKeyIsWritten) {
     const TQsKey key = TQsKey::GenerateEC(TQsECName::x25519).GetPublic();
     TQsFileStorage storage(folder_.string());
