@@ -68,21 +68,23 @@ bool HasSeveralCores() {
 
 // A look-up of the C library takes locks that a forked child would inherit, but holds none while it waits for a name server. So
 // a fork waits for the quick ones, which may last a while on a busy machine. Others go on beside it, and no new one begins.
-class LookUpUnderWay {
+class QuickLookUp {
 public:
-    LookUpUnderWay() {
+    static constexpr int LongestTime = 100;  // milliseconds
+
+    QuickLookUp() {
         const std::lock_guard lock(start_);
-        lastStart_ = Clock::now();
         ++count_;
     }
-    ~LookUpUnderWay() { --count_; }
-    LookUpUnderWay(const LookUpUnderWay&) = delete;
-    LookUpUnderWay& operator=(const LookUpUnderWay&) = delete;
+    ~QuickLookUp() { --count_; }
+    QuickLookUp(const QuickLookUp&) = delete;
+    QuickLookUp& operator=(const QuickLookUp&) = delete;
 
 private:
     static void BeforeFork() {
         start_.lock();
-        while (count_ > 0 && Clock::now() < lastStart_ + 100ms) std::this_thread::sleep_for(100us);
+        const Deadline end(LongestTime);
+        while (count_ > 0 && end.Left() > 0) std::this_thread::sleep_for(100us);
     }
     static void InParent() { start_.unlock(); }
     static void InChild() {
@@ -91,7 +93,6 @@ private:
     }
 
     static constinit inline std::mutex start_;
-    static constinit inline Clock::time_point lastStart_;
     static constinit inline std::atomic<int> count_ = 0;
     [[maybe_unused]] static inline const int isKnown_ = pthread_atfork(BeforeFork, InParent, InChild);
 };
@@ -200,7 +201,6 @@ std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion ver
     // The name service cannot be interrupted. So a thread asks it, and goes on alone when nobody waits any more; the last of the
     // two frees the answer.
     struct Question {
-        const LookUpUnderWay thisOne;
         std::optional<SocketAddress> address;
         int error = 0;
         Event answered;
@@ -210,6 +210,7 @@ std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion ver
         question->address = LookUp(host, version, question->error);
         question->answered.Set();
     };
+    std::optional<QuickLookUp> quickOne(std::in_place);
     std::jthread thread;  // its end takes a lock of the C library, too
     const OnFailure letGo([&] { thread.detach(); });
     try {
@@ -217,6 +218,7 @@ std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion ver
     } catch (const std::system_error&) {
         ask({});  // no more threads may be made: then it takes as long as it takes
     }
+    if (!question->answered.Wait(QuickLookUp::LongestTime, stop)) quickOne.reset();
     if (!question->answered.Wait(-1, stop)) {
         thread.detach();
         error = stop.stop_requested() ? ECANCELED : EAGAIN;
