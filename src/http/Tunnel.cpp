@@ -139,8 +139,8 @@ class Tunnel {
 public:
     Tunnel(TunnelScript script, int keepAliveTime)
         : script_(std::move(script)),
-          receiver_([this](std::stop_token) { Receive(); }),
-          keeper_([this, keepAliveTime](std::stop_token stop) { KeepAlive(keepAliveTime, stop); }) {}
+          keeper_([this, keepAliveTime](std::stop_token stop) { KeepAlive(keepAliveTime, stop); }),
+          receiver_([this](std::stop_token) { Receive(); }) {}
 
     ~Tunnel() {
         Shutdown();
@@ -328,8 +328,8 @@ private:
     std::atomic<int> watchers_ = 0;
     int failedQuestions_ = 0;
 
-    std::optional<WorkerThread> receiver_;
     std::optional<WorkerThread> keeper_;
+    std::optional<WorkerThread> receiver_;  // the last one: it ends by Shutdown only
 };
 
 // The number of the tunnel and the seconds it lives without a request, a line each.
