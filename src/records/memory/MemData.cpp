@@ -68,9 +68,9 @@ bool TMemData::IsCurrentSomewhere(const Item& item) const {
 }
 
 void TMemData::SetToBegin() {
-    applied_ = nullptr;
-    wentBack_ = IsForwardOnly() && position_ >= 0;
-    if (!wentBack_) position_ = -1;
+    const bool goesBack = IsForwardOnly() && position_ >= 0;
+    GoTo(goesBack ? position_ : -1);
+    wentBack_ = goesBack;
 }
 
 void TMemData::SetToEnd() {
@@ -117,6 +117,7 @@ void TMemData::GoTo(int position, const Item* hidden) {
     position_ = position;
     applied_ = hidden;
     wentBack_ = false;
+    if (view_) view_->Former.reset();
 }
 
 void TMemData::SetToItem(const Item& item) {

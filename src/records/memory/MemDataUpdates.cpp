@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <limits>
-#include <optional>
 #include <utility>
 
 #include "records/memory/RecordView.h"
@@ -655,13 +654,8 @@ void TMemData::Finish(const std::vector<Item*>& changes) {
         for (auto* set : shared.Sets) set->view_->Changed(*item);
     }
     if (goneItems.empty()) return Changed();
-    // When the current record is gone, the one that comes next in the order that there is afterwards takes its place.
-    std::optional<RecBuf> former;
-    const bool isGone = std::ranges::find(goneItems, Here()) != goneItems.end();
-    if (isGone && goneItems.size() < changes.size()) former.emplace(storage_, *Here());
     for (auto* set : shared.Sets) set->view_->Remove(goneItems);
     for (const auto* item : goneItems) GetOwner().RecordRemoved(*item);
     shared.Remove(goneItems);
     Changed();
-    if (former && &former->Records() == storage_.get()) SetNear(*former);
 }

@@ -18,7 +18,10 @@ void RecordView::Arrange() {
         if (Records != set_.storage_ && !TakeRecords()) return;
         TakeArrivals();
         if (Records != set_.storage_) continue;
-        if (IsSettled()) return;
+        if (IsSettled()) {
+            if (Former) set_.SetNear(*Former);
+            return;
+        }
         AskFilter();
     }
 }
@@ -52,6 +55,7 @@ void RecordView::Forget() {
 
 void RecordView::Clear() {
     for (auto* list : {&waiting_, &asked_}) list->clear();
+    Former.reset();
     Shown.clear();
     wantsAll_ = false;
 }
@@ -267,6 +271,8 @@ void RecordView::Remove(const std::vector<Item*>& items) {
     for (auto& one : asked_) {
         if (gone.contains(one.Record)) one.Record = nullptr;
     }
+    const auto* current = set_.Here();
+    if (!Former && !IsSettled() && gone.contains(current)) Former.emplace(Records, *current);
     constexpr std::size_t few = 10;
     if (items.size() <= few) {
         for (const auto* item : items) {
