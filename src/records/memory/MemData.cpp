@@ -211,7 +211,7 @@ void TMemData::DropRecords() {
     if (view_) view_->Clear();
     storage_->Clear();
     Shared().Known = 0;
-    Shared().PutBack.clear();
+    Shared().NextLives.clear();
 }
 
 // Sharing records

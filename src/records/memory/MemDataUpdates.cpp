@@ -93,17 +93,12 @@ template <class Call> void FillIn(RecBuf& record, const Call& call) {
 // The source may make a new record other than the one that it was copied from. What is put back is the same record again.
 void MarkCopies(RecBuf& record) {
     const bool putsBack = record.PutsBack();
-    const auto* original = record.GetOriginal();
-    for (int i = 0; i < record.Records().Fields.Count(); ++i) {
-        auto& cell = record.Cells()[i];
+    for (auto& cell : record.Cells()) {
         if (putsBack) {
             cell.IsMade = false;
-            continue;
+        } else {
+            cell.IsUnknown = !cell.IsNull && !cell.IsNew;
         }
-        // What was typed there is newer than the rest, but no more certain.
-        const bool wasTypedThere = original && original->Cells()[i].IsChanged && IsSame(original->Cells()[i], cell);
-        cell.IsUnknown = !cell.IsNull && (wasTypedThere || !cell.IsChanged);
-        cell.IsChanged &= !wasTypedThere || cell.IsUnknown;
     }
 }
 
@@ -254,14 +249,8 @@ RecBuf TMemData::GetRecord() const {
     CompleteRecord(item);
     RecBuf record(storage_, item);
     record.Original = {&item, item.Life};
-    for (const auto& [original, putBack] : Shared().PutBack) {
-        if (putBack == record.Original) {
-            record.Original = original;
-            break;
-        }
-    }
     for (auto& cell : record.Cells()) {
-        cell.IsMade = false;
+        cell.IsMade = cell.IsNew = false;
         // A null that the source has is a value like others: it goes with the record, also into a copy.
         if (cell.Kind == CellKind::None && !cell.IsUnknown && IsInSource(item)) cell.Kind = CellKind::Inline;
     }
@@ -298,10 +287,11 @@ void TMemData::InsertRecord(RecBuf& record) {
     keeps ? StartChange(*records, item, false) : DropMarks(*records, item);
     const RecordLife stored{&item, item.Life};
     if (record.PutsBack()) {
-        shared.PutBack.emplace_back(record.Original, stored);
-    } else {
-        record.Original = stored;
+        auto& next = shared.NextLives.emplace(record.Original, record.Original).first->second;
+        shared.NextLives.emplace(stored, std::exchange(next, stored));
     }
+    record.Original = stored;
+    for (auto& cell : record.Cells()) cell.IsNew = false;
     TellOthers(item);
     view.Place(item, isShown, true);
     if (isShown) SetToItem(item);

@@ -21,11 +21,14 @@ RecBuf::~RecBuf() {
 }
 
 const Item* RecBuf::GetOriginal() const {
-    if (Original.IsThere()) return Original.Record;
-    for (const auto& [original, item] : SharedOf(*records_).PutBack) {
-        if (original == Original && item.IsThere()) return item.Record;
+    const auto& nextLives = SharedOf(*records_).NextLives;
+    auto life = Original;
+    while (!life.IsThere()) {
+        const auto next = nextLives.find(life);
+        if (next == nextLives.end() || next->second == Original) return nullptr;
+        life = next->second;
     }
-    return nullptr;
+    return life.Record;
 }
 
 void RecBuf::KeepTexts() {

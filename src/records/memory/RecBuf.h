@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -14,7 +15,7 @@ struct RecordLife {
     std::uint16_t Life = 0;
 
     bool IsThere() const { return Record && Record->Life == Life && Record->Status != TItemStatus::isDeleted; }
-    bool operator==(const RecordLife&) const = default;
+    auto operator<=>(const RecordLife&) const = default;
 };
 
 // A record of its own, to be filled or changed and then stored. It keeps the records it was made for alive.

@@ -64,8 +64,9 @@ public:
     bool IsApplying = false;
     const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment
 
-    // Deleted records with those that have put them back. The deleted ones may come again.
-    std::vector<std::pair<RecordLife, RecordLife>> PutBack;
+    // A record that was deleted and put back has several lives, and any of them may come again: from each to the next, and from
+    // the last to the first.
+    std::map<RecordLife, RecordLife> NextLives;
 
     // By their numbers: those that are still to be applied, and those that can be committed.
     using Changes = std::map<std::uint32_t, RecordChange>;

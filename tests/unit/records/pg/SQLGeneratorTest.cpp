@@ -770,6 +770,21 @@ TEST_F(SQLGeneratorTest, CopiesOfWaitingChangesAreStored) {
             records.CommitUpdates();
             EXPECT_EQ(Show(records), "1,ink,ink;2,paper,paper;3,ink,ink;4,glue,glue;");
             EXPECT_EQ(Run("SELECT * FROM orders ORDER BY id"), "1,ink;2,paper;3,ink;4,glue;");
+
+            // Each copy gets a key of its own, whatever was put there for the first record.
+            for (const auto& key : {Variant(Variant::NullValue()), Variant(50)}) {
+                record = records.InitRecord();
+                Put(records, record, "id", key);
+                Put(records, record, "what", "new");
+                records.AppendRecord(record);
+                records.ApplyUpdates();
+                record = records.GetRecord();
+                for (int i = 0; i < 2; ++i) {
+                    records.AppendRecord(record);
+                    records.CommitUpdates();
+                }
+            }
+            EXPECT_EQ(Run("SELECT count(*) FROM orders WHERE what = 'new'"), "6;");
         }
     }
 }
