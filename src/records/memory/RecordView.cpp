@@ -212,7 +212,8 @@ template <class Change> void RecordView::Rearrange(const Change& change) {
     change();
     const int count = static_cast<int>(Shown.size());
     if (current) {
-        position = IndexFor(*current);
+        const int place = Find(*current);  // the order may be that of former values
+        position = place < 0 ? IndexFor(*current) : place;
         if (!set_.applied_) position = std::min(position, count - 1);
     } else if (isAtEnd) {
         position = count;

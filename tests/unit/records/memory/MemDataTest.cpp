@@ -585,6 +585,25 @@ TEST(MemDataTest, GoesToWhatComesAgain) {
     }
 }
 
+// While many others go, and the rest comes to other places.
+TEST(MemDataTest, StaysOnItsRecord) {
+    People data(20);
+    data.SetCachedUpdates(true);
+    for (int id = 1; id <= 20; ++id) {
+        data.SetRecordNo(id);
+        RecBuf record = data.GetRecord();
+        data.Put(record, {data.Read(record).Id, "m", 0});
+        data.UpdateRecord(record);
+        RecBuf added = data.Record({100 + id, "a", 0});
+        data.AppendRecord(added);
+    }
+    data.SetIndexFieldNames("Name; Id");
+    data.SetRecordNo(30);
+    const auto id = data.Read(*data.GetCurrentItem()).Id;
+    data.CancelUpdates();
+    EXPECT_EQ(data.Read(*data.GetCurrentItem()).Id, id);
+}
+
 TEST(MemDataTest, RevertsAndCommitsDuringAnApply) {
     People data(3);
     data.SetCachedUpdates(true);
