@@ -37,11 +37,7 @@ bool TakeGivenValues(RecordStorage& records, const Item& source, const Item& giv
     bool isOther = false;
     for (int i = 0; i < records.Fields.Count(); ++i) {
         auto& cell = to.Cells()[i];
-        if (!IsSame(cell, source.Cells()[i])) continue;
-        if (cell.IsOwnKey && !cell.IsUnknown) {
-            cell.IsChanged = false;
-            continue;
-        }
+        if (!IsSame(cell, source.Cells()[i]) || (cell.IsOwnKey && !cell.IsUnknown)) continue;
         isOther |= !IsSame(cell, given.Cells()[i]);
         records.CopyValue(given.Cells()[i], cell);
     }
@@ -505,6 +501,10 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
             const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
             const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
             FillIn(newRecord, [&] { CallAt(writer, &item, run); });
+        }
+        // What has not been stored is as certain as before.
+        for (int i = 0; result != urApplied && result != urSuspended && i < records->Fields.Count(); ++i) {
+            newRecord.Cells()[i].IsUnknown = static_cast<const Item&>(given).Cells()[i].IsUnknown;
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {

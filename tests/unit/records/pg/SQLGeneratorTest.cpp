@@ -683,11 +683,16 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
             records.AppendRecord(record);
             EXPECT_EQ(getKey(2), first);
             if (isCached) {
-                records.AppendRecord(std::string_view(key).starts_with("id text") ? other : record);  // now as a copy
+                auto& copy = std::string_view(key).starts_with("id text") ? other : record;  // by now
+                Put(records, copy, "id", Variant::NullValue());
+                records.AppendRecord(copy);
                 auto& transaction = connection.GetInternalTransaction();
                 transaction.StartTransaction();
                 records.ApplyUpdates();
                 const auto undone = getKey(3);
+                record = records.GetRecord();
+                records.DeleteRecord();
+                records.AppendRecord(record);
                 transaction.Rollback();
                 records.RestoreUpdates();
                 records.CommitUpdates();
@@ -721,12 +726,14 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
 // The copy has what was typed into its original, in whichever field. And a record that comes again when the changes are cancelled
 // is there, whoever had put it back. What was typed last counts, also after a rollback or a refusal.
 TEST_F(SQLGeneratorTest, CopiesOfWaitingChangesAreStored) {
+    Run("CREATE FUNCTION pg_temp.keep() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'");
     for (const std::string field : {"what", "shown"}) {
         for (const bool isReadAgain : {false, true}) {
             SCOPED_TRACE(field + (isReadAgain ? ", read again" : ""));
             const std::string other = field == "what" ? "shown" : "what";
             Run("DROP TABLE IF EXISTS orders; CREATE TEMP TABLE orders (id serial PRIMARY KEY, what text)");
             Run("INSERT INTO orders (what) VALUES ('paper')");
+            if (isReadAgain) Run("CREATE TRIGGER keep BEFORE INSERT ON orders FOR EACH ROW EXECUTE FUNCTION pg_temp.keep()");
             TPgSQLRecordSet records(connection);
             TCustomPgSQLGenerator generator(records);
             bool isRefused = false;
@@ -777,14 +784,17 @@ TEST_F(SQLGeneratorTest, CopiesOfWaitingChangesAreStored) {
                 Put(records, record, "id", key);
                 Put(records, record, "what", "new");
                 records.AppendRecord(record);
-                records.ApplyUpdates();
+                for (const bool refuses : {true, false}) {
+                    isRefused = refuses;
+                    records.ApplyUpdates();
+                }
                 record = records.GetRecord();
                 for (int i = 0; i < 2; ++i) {
                     records.AppendRecord(record);
                     records.CommitUpdates();
                 }
             }
-            EXPECT_EQ(Run("SELECT count(*) FROM orders WHERE what = 'new'"), "6;");
+            EXPECT_EQ(Run("SELECT count(*), max(id) FROM orders WHERE what = 'new'"), "6,50;");
         }
     }
 }
