@@ -129,14 +129,12 @@ void TMemData::SetNear(const Item& item) { GoTo(std::min(view_->IndexFor(item), 
 
 TMemData::Place TMemData::GetPlace() const {
     const auto* item = Here();
-    return {item, item ? item->Life : std::uint16_t{0}, !item && position_ >= 0};
+    return {item, !item && position_ >= 0};
 }
 
 void TMemData::SetPlace(const Place& place) {
-    if (place.Record && place.Record->Life != place.Life) return;
-    if (place.Record) return SetNear(*place.Record);
-    applied_ = nullptr;
-    position_ = place.IsAtEnd ? Count() : -1;
+    if (!place.Current.Record) return GoTo(place.IsAtEnd ? Count() : -1);
+    if (!place.Current.IsOver()) SetNear(*place.Current.Record);
 }
 
 // Bookmarks

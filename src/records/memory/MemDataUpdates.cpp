@@ -88,13 +88,10 @@ template <class Call> void FillIn(RecBuf& record, const Call& call) {
 
 // The source may make a new record other than the one that it was copied from. What is put back is the same record again.
 void MarkCopies(RecBuf& record) {
-    const bool putsBack = record.PutsBack();
-    for (auto& cell : record.Cells()) {
-        if (putsBack) {
-            cell.IsMade = false;
-        } else {
-            cell.IsUnknown = !cell.IsNull && !cell.IsNew;
-        }
+    if (record.PutsBack()) {
+        for (auto& cell : record.Cells()) cell.IsMade = false;
+    } else {
+        for (auto& cell : record.Cells()) cell.IsUnknown = !cell.IsNull && !cell.IsNew;
     }
 }
 
@@ -242,9 +239,8 @@ void TMemData::Changed() {
 
 RecBuf TMemData::GetRecord() const {
     Item& item = NeedCurrentItem();
-    CompleteRecord(item);
     RecBuf record(storage_, item);
-    record.Original = {&item, item.Life};
+    record.Original = &item;
     for (auto& cell : record.Cells()) {
         cell.IsMade = cell.IsNew = false;
         // A null that the source has is a value like others: it goes with the record, also into a copy.
@@ -281,12 +277,11 @@ void TMemData::InsertRecord(RecBuf& record) {
     item.Status = status;
     shared.Insert(index, item);
     keeps ? StartChange(*records, item, false) : DropMarks(*records, item);
-    const RecordLife stored{&item, item.Life};
     if (record.PutsBack()) {
         auto& next = shared.NextLives.emplace(record.Original, record.Original).first->second;
-        shared.NextLives.emplace(stored, std::exchange(next, stored));
+        shared.NextLives.emplace(&item, std::exchange(next, &item));
     }
-    record.Original = stored;
+    record.Original = &item;
     for (auto& cell : record.Cells()) cell.IsNew = false;
     TellOthers(item);
     view.Place(item, isShown, true);

@@ -11,10 +11,13 @@
 
 // A stored record, which may be gone by now.
 struct RecordLife {
-    const Item* Record = nullptr;
-    std::uint16_t Life = 0;
+    RecordLife(const Item* record = nullptr) : Record(record), Life(record ? record->Life : std::uint16_t{0}) {}
 
-    bool IsThere() const { return Record && Record->Life == Life && Record->Status != TItemStatus::isDeleted; }
+    const Item* Record;
+    std::uint16_t Life;
+
+    bool IsOver() const { return !Record || Record->Life != Life; }
+    bool IsThere() const { return !IsOver() && Record->Status != TItemStatus::isDeleted; }
     auto operator<=>(const RecordLife&) const = default;
 };
 
