@@ -209,7 +209,7 @@ void TMemData::DropRecords() {
     if (view_) view_->Clear();
     storage_->Clear();
     Shared().Known = 0;
-    Shared().NextLives.clear();
+    Shared().Lives.clear();
 }
 
 // Sharing records

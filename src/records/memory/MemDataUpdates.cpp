@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <utility>
 
@@ -278,8 +279,11 @@ void TMemData::InsertRecord(RecBuf& record) {
     shared.Insert(index, item);
     keeps ? StartChange(*records, item, false) : DropMarks(*records, item);
     if (record.PutsBack()) {
-        auto& next = shared.NextLives.emplace(record.Original, record.Original).first->second;
-        shared.NextLives.emplace(&item, std::exchange(next, &item));
+        auto& lives = shared.Lives[record.Original];
+        if (!lives) lives = std::make_shared<std::vector<RecordLife>>(1, record.Original);
+        std::erase_if(*lives, std::mem_fn(&RecordLife::IsOver));
+        lives->push_back(&item);
+        shared.Lives[&item] = lives;
     }
     record.Original = &item;
     for (auto& cell : record.Cells()) cell.IsNew = false;

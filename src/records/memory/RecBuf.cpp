@@ -1,5 +1,6 @@
 #include "records/memory/RecBuf.h"
 
+#include <algorithm>
 #include <new>
 
 #include "records/memory/SharedRecords.h"
@@ -21,14 +22,12 @@ RecBuf::~RecBuf() {
 }
 
 const Item* RecBuf::GetOriginal() const {
-    const auto& nextLives = SharedOf(*records_).NextLives;
-    auto life = Original;
-    while (!life.IsThere()) {
-        const auto next = nextLives.find(life);
-        if (next == nextLives.end() || next->second == Original) return nullptr;
-        life = next->second;
-    }
-    return life.Record;
+    if (Original.IsThere()) return Original.Record;
+    const auto& allLives = SharedOf(*records_).Lives;
+    const auto lives = allLives.find(Original);
+    if (lives == allLives.end()) return nullptr;
+    const auto there = std::ranges::find_if(*lives->second, &RecordLife::IsThere);
+    return there == lives->second->end() ? nullptr : there->Record;
 }
 
 void RecBuf::KeepTexts() {

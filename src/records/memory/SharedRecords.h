@@ -64,9 +64,8 @@ public:
     bool IsApplying = false;
     const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment
 
-    // A record that was deleted and put back has several lives, and any of them may come again: from each to the next, and from
-    // the last to the first.
-    std::map<RecordLife, RecordLife> NextLives;
+    // A record that was deleted and put back has several lives. Any of them may come again until it is over.
+    std::map<RecordLife, std::shared_ptr<std::vector<RecordLife>>> Lives;
 
     // By their numbers: those that are still to be applied, and those that can be committed.
     using Changes = std::map<std::uint32_t, RecordChange>;
