@@ -84,7 +84,11 @@ template <class Call> void FillIn(RecBuf& record, const Call& call) {
     std::vector<bool> isChanged;
     for (const auto& cell : record.Cells()) isChanged.push_back(cell.IsChanged);
     call();
-    for (std::size_t i = 0; i < isChanged.size(); ++i) record.Cells()[i].IsChanged = isChanged[i];
+    for (std::size_t i = 0; i < isChanged.size(); ++i) {
+        auto& cell = record.Cells()[i];
+        cell.IsChanged = isChanged[i];
+        cell.IsNew &= cell.IsChanged;
+    }
 }
 
 // The source may make a new record other than the one that it was copied from. What is put back is the same record again.
