@@ -79,16 +79,21 @@ bool TakeNewValues(RecordStorage& records, const Item& given, const Item& change
     return isNew;
 }
 
-// Calls a function that puts values into the record which nobody has typed: they do not count as changed.
-template <class Call> void FillIn(RecBuf& record, const Call& call) {
-    std::vector<bool> isChanged;
-    for (const auto& cell : record.Cells()) isChanged.push_back(cell.IsChanged);
+// Calls a function that puts values into the record which nobody has typed: they do not count as changed. Unless the record was
+// stored, they are as certain as before.
+void FillIn(RecBuf& record, const std::function<void()>& call, const TUpdateRecAction& result = urApplied) {
+    const std::vector<Cell> before(record.Cells().begin(), record.Cells().end());  // for their marks
+    const auto restoreMarks = [&](bool isStored) {
+        for (std::size_t i = 0; i < before.size(); ++i) {
+            auto& cell = record.Cells()[i];
+            cell.IsChanged = before[i].IsChanged;
+            cell.IsNew &= cell.IsChanged;
+            if (!isStored) cell.IsUnknown = before[i].IsUnknown;
+        }
+    };
+    const OnFailure restoreAll([&] { restoreMarks(false); });
     call();
-    for (std::size_t i = 0; i < isChanged.size(); ++i) {
-        auto& cell = record.Cells()[i];
-        cell.IsChanged = isChanged[i];
-        cell.IsNew &= cell.IsChanged;
-    }
+    restoreMarks(result == urApplied || result == urSuspended);
 }
 
 // The source may make a new record other than the one that it was copied from. What is put back is the same record again.
@@ -502,12 +507,8 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         auto& writer = OnApplyRecord ? *this : GetOwner();
         if (const auto apply = writer.OnApplyRecord) {
             const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
-            const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
-            FillIn(newRecord, [&] { CallAt(writer, &item, run); });
-        }
-        // What has not been stored is as certain as before.
-        for (int i = 0; result != urApplied && result != urSuspended && i < records->Fields.Count(); ++i) {
-            newRecord.Cells()[i].IsUnknown = static_cast<const Item&>(given).Cells()[i].IsUnknown;
+            const auto run = [&] { CallAt(writer, &item, [&] { result = apply({kind, newRecord, oldRecord, isLast}); }); };
+            FillIn(newRecord, run, result);
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {

@@ -651,9 +651,12 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
                 return result;
             };
             records.OnApplyRecord = write;
+            bool isRefused = false;
             records.OnChangeRecord = [&](TUpdateRecKind kind, RecBuf& record) {
                 const auto* old = records.GetCurrentItem();
-                if (!records.LocalUpdate) write({kind, record, old ? *old : record, true});
+                const TRecordUpdate update{kind, record, old ? *old : record, true};
+                if (isRefused) throw Exception(generator.GenerateSQL(update).Text);
+                if (!records.LocalUpdate) write(update);
             };
             records.GetCommand().SetSQL(
                 "SELECT o.*, name, id AS again, pieces AS size FROM orders o JOIN customers ON number = customer");
@@ -680,6 +683,11 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
             record = records.GetRecord();
             auto other = records.GetRecord();
             records.DeleteRecord();
+            isRefused = !isCached;
+            if (isRefused) {
+                EXPECT_THROW(records.AppendRecord(record), Exception);
+            }
+            isRefused = false;
             records.AppendRecord(record);
             EXPECT_EQ(getKey(2), first);
             if (isCached) {
