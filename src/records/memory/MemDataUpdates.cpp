@@ -183,9 +183,7 @@ void TMemData::Calculate(Item& item) const {
     const auto records = storage_;
     const auto life = item.Life;
     RecBuf given(records), record(records);  // for a moment: what comes in parts need not stay for that
-    for (int i = 0; i < records->Fields.Count(); ++i) {
-        for (auto* copy : {&given, &record}) records->CopyValue(item.Cells()[i], copy->Cells()[i]);
-    }
+    for (auto* copy : {&given, &record}) copy->Take(item);
     Calculate(record);
     if (item.Life != life) return;
     for (auto* version : item.Change ? item.Change->Versions() : RecordChange::VersionList{&item}) {

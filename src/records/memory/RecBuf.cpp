@@ -13,12 +13,16 @@ RecBuf::RecBuf(std::shared_ptr<RecordStorage> records) : records_(std::move(reco
 
 RecBuf::RecBuf(std::shared_ptr<RecordStorage> records, const Item& from) : RecBuf(std::move(records)) {
     if (auto* partial = SharedOf(*records_).Partial) partial->ReadRecord(from);
-    records_->CopyRecord(from, *GetItem());
-    GetItem()->Place = from.Place;
+    Take(from);
 }
 
 RecBuf::~RecBuf() {
     if (memory_) records_->ReleaseValues(*GetItem());
+}
+
+void RecBuf::Take(const Item& from) {
+    records_->CopyRecord(from, *GetItem());
+    GetItem()->Place = from.Place;
 }
 
 const Item* RecBuf::GetOriginal() const {

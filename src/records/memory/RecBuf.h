@@ -36,6 +36,7 @@ public:
     ~RecBuf();
 
     operator const Item&() const { return *GetItem(); }
+    void Take(const Item& from);  // what is there of a record that may come in parts
 
     // The stored record that this one was taken from, or has become. As long as that is there, or was put back, this one can only
     // be a copy of it. Else whoever stores this one puts it back.

@@ -18,10 +18,8 @@ void RecordView::Arrange() {
         if (Records != set_.storage_ && !TakeRecords()) return;
         TakeArrivals();
         if (Records != set_.storage_) continue;
-        if (IsSettled()) {
-            if (Former) set_.SetNear(*Former);
-            return;
-        }
+        if (IsSettled() && Former) set_.SetNear(*Former);
+        if (IsSettled()) return;
         AskFilter();
     }
 }
@@ -273,7 +271,7 @@ void RecordView::Remove(const std::vector<Item*>& items) {
         if (gone.contains(one.Record)) one.Record = nullptr;
     }
     const auto* current = set_.Here();
-    if (!Former && !IsSettled() && gone.contains(current)) Former.emplace(Records, *current);
+    if (!Former && !IsSettled() && gone.contains(current)) Former.emplace(Records).Take(*current);
     constexpr std::size_t few = 10;
     if (items.size() <= few) {
         for (const auto* item : items) {
