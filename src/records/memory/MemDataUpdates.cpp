@@ -250,7 +250,7 @@ RecBuf TMemData::GetRecord() const {
     RecBuf record(storage_, item);
     record.Original = &item;
     for (auto& cell : record.Cells()) {
-        cell.IsMade = cell.IsNew = false;
+        cell.IsMade = false;
         // A null that the source has is a value like others: it goes with the record, also into a copy.
         if (cell.Kind == CellKind::None && !cell.IsUnknown && IsInSource(item)) cell.Kind = CellKind::Inline;
     }

@@ -23,6 +23,7 @@ RecBuf::~RecBuf() {
 void RecBuf::Take(const Item& from) {
     records_->CopyRecord(from, *GetItem());
     GetItem()->Place = from.Place;
+    for (auto& cell : Cells()) cell.IsNew = false;
 }
 
 const Item* RecBuf::GetOriginal() const {

@@ -796,13 +796,17 @@ TEST_F(SQLGeneratorTest, CopiesOfWaitingChangesAreStored) {
                     isRefused = refuses;
                     records.ApplyUpdates();
                 }
+                const auto* first = records.GetCurrentItem();
                 record = records.GetRecord();
                 for (int i = 0; i < 2; ++i) {
                     records.AppendRecord(record);
                     records.CommitUpdates();
                 }
+                RecBuf copy(records.GetStorage(), *first);
+                records.AppendRecord(copy);
+                records.CommitUpdates();
             }
-            EXPECT_EQ(Run("SELECT count(*), max(id) FROM orders WHERE what = 'new'"), "6,50;");
+            EXPECT_EQ(Run("SELECT count(*), max(id) FROM orders WHERE what = 'new'"), "8,50;");
         }
     }
 }
