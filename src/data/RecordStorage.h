@@ -38,6 +38,7 @@ struct Cell {
     bool IsNull : 1;
     bool IsShared : 1;     // owns a share of the object, or of the text: RecordStorage copies and releases such cells
     bool IsChanged : 1;    // the program has put the value, or null
+    bool IsNew : 1;        // it has done so since it took the record, or stored it
     bool IsDecrypted : 1;  // the server holds the value encrypted, or will
     bool IsMade : 1;       // by the server, for a new record that was stored without a value for it
     bool IsUnknown : 1;    // the server may have made another value, and has not told

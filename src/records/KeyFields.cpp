@@ -79,11 +79,6 @@ TFieldList GetColumns(const TFieldDescs& fields) {
     return columns;
 }
 
-const TFieldDesc* TUpdatingTable::FindColumn(const TFieldDesc& field) const {
-    if (!Contains(Copies, field)) return Contains(Fields, field) ? &field : nullptr;
-    return *std::ranges::find(Fields, field.ActualName, &TFieldDesc::ActualName);
-}
-
 TFieldList ParseFieldNames(const TFieldDescs& fields, std::string_view names, const TSQLInfo& info) {
     TFieldList list;
     for (const auto& name : ParseNames(names, info)) list.push_back(&fields.FieldByName(name));
@@ -111,6 +106,7 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
 
     std::set<int> tablesWithKey;
     for (const auto& field : records.Fields()) {
+        auto& column = table.Columns.emplace_back();
         if (field->ParentField) continue;
         const auto& origin = origins[*field];
         if (origin.IsKey) {
@@ -118,11 +114,10 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
             tablesWithKey.insert(origin.Table);
         }
         if (origin.Table != index || table.Name.empty()) continue;
-        if (std::ranges::find(table.Fields, field->ActualName, &TFieldDesc::ActualName) != table.Fields.end()) {
-            table.Copies.push_back(field.get());
-            continue;
-        }
-        table.Fields.push_back(field.get());
+        const auto former = std::ranges::find(table.Fields, field->ActualName, &TFieldDesc::ActualName);
+        column = former == table.Fields.end() ? field.get() : *former;
+        if (column != field.get()) continue;
+        table.Fields.push_back(column);
         if (!origin.IsComputed) table.DataFields.push_back(field.get());
         if (origin.IsKey) table.KeyFields.push_back(field.get());
         table.LacksKey |= origin.LacksKey;

@@ -88,7 +88,7 @@ struct TUpdatingTable : TTableRules {
     std::string Schema;  // the same; empty when only the name is known
     bool IsOnly = false;
     TFieldList Fields;            // those that come from it, each column once
-    TFieldList Copies;            // further fields with the same columns
+    TFieldList Columns;           // for each field of the query the one in Fields that has the same column, or nullptr
     TFieldList DataFields;        // those that can be written
     TFieldList KeyFields;         // those that tell its records apart; may be empty
     bool LacksKey = false;        // the table has a key, but not all of it is in the query
@@ -100,8 +100,7 @@ struct TUpdatingTable : TTableRules {
     TFieldList QueryKeyFields;  // those that tell the rows of the whole query apart; may be empty
 
     bool Has(const TFieldDesc& field) const { return FindColumn(field); }
-    // The one in Fields that has the same column; nullptr when the field comes from elsewhere.
-    const TFieldDesc* FindColumn(const TFieldDesc& field) const;
+    const TFieldDesc* FindColumn(const TFieldDesc& field) const { return Columns[static_cast<std::size_t>(field.FieldNo - 1)]; }
 };
 
 // The table for the records of a set. `query` is the statement whose rows they are, when it was another one that has run. Raises

@@ -166,7 +166,8 @@ TFieldList TSQLGenerator::FindInserted(const Item& record, bool modifiedFieldsOn
         if (!CanBeInserted(*column)) return false;
         // The next number counts in place of what somebody puts there. But a record that had one before keeps it.
         const bool takesNext = !Contains(table_.DataFields, *column) || !GetInsertExpression(*column).empty();
-        if (takesNext) return IsGiven(*column, record) && !IsPut(*column, record);
+        const bool hadOne = records_.GetCell(*column, record).IsOwnKey;
+        if (takesNext) return IsGiven(*column, record) && (hadOne || !IsPut(*column, record));
         return IsGiven(*column, record) || (!modifiedFieldsOnly && !HasOwnValues(*column));
     });
     return inserted;

@@ -176,7 +176,7 @@ void TData::ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<vo
     try {
         put(cell, old);
         if (cell.Kind == CellKind::None) cell.Kind = CellKind::Inline;  // null, but given and not missing
-        cell.IsChanged = true;
+        cell.IsChanged = cell.IsNew = true;
         cell.IsDecrypted = field.Encryption != nullptr;
         cell.IsMade = old.IsMade;
         cell.IsOwnKey = old.IsOwnKey;

@@ -68,9 +68,9 @@ bool TMemData::IsCurrentSomewhere(const Item& item) const {
 }
 
 void TMemData::SetToBegin() {
-    applied_ = nullptr;
-    wentBack_ = IsForwardOnly() && position_ >= 0;
-    if (!wentBack_) position_ = -1;
+    const bool goesBack = IsForwardOnly() && position_ >= 0;
+    GoTo(goesBack ? position_ : -1);
+    wentBack_ = goesBack;
 }
 
 void TMemData::SetToEnd() {
@@ -117,6 +117,7 @@ void TMemData::GoTo(int position, const Item* hidden) {
     position_ = position;
     applied_ = hidden;
     wentBack_ = false;
+    if (view_) view_->Former.reset();
 }
 
 void TMemData::SetToItem(const Item& item) {
@@ -128,14 +129,12 @@ void TMemData::SetNear(const Item& item) { GoTo(std::min(view_->IndexFor(item), 
 
 TMemData::Place TMemData::GetPlace() const {
     const auto* item = Here();
-    return {item, item ? item->Life : std::uint16_t{0}, !item && position_ >= 0};
+    return {item, !item && position_ >= 0};
 }
 
 void TMemData::SetPlace(const Place& place) {
-    if (place.Record && place.Record->Life != place.Life) return;
-    if (place.Record) return SetNear(*place.Record);
-    applied_ = nullptr;
-    position_ = place.IsAtEnd ? Count() : -1;
+    if (!place.Current.Record) return GoTo(place.IsAtEnd ? Count() : -1);
+    if (!place.Current.IsOver()) SetNear(*place.Current.Record);
 }
 
 // Bookmarks
@@ -210,7 +209,7 @@ void TMemData::DropRecords() {
     if (view_) view_->Clear();
     storage_->Clear();
     Shared().Known = 0;
-    Shared().PutBack.clear();
+    Shared().Lives.clear();
 }
 
 // Sharing records

@@ -217,8 +217,7 @@ private:
     void SetToItem(const Item& item);                       // also when it is not shown
     void SetNear(const Item& item);                         // or to the next one then, or the last
     struct Place {
-        const Item* Record;
-        std::uint16_t Life;  // of the record
+        RecordLife Current;
         bool IsAtEnd;
     };
     Place GetPlace() const;

@@ -138,11 +138,10 @@ void TMemData::FilterUpdated() {
     const auto records = storage_;
     if (view.Records != records) return;
     Settle();
-    const auto* former = GetCurrentItem();
-    const auto life = former ? former->Life : 0;
-    const auto isThere = [&] { return view.Records == records && former && former->Life == life; };
+    const RecordLife former = GetCurrentItem();
+    const auto isThere = [&] { return view.Records == records && !former.IsOver(); };
     view.Refilter();
     Arrange();
-    while (isThere() && view.IndexFor(*former) == Count() && FetchMore()) Arrange();
-    if (isThere()) SetNear(*former);
+    while (isThere() && view.IndexFor(*former.Record) == Count() && FetchMore()) Arrange();
+    if (isThere()) SetNear(*former.Record);
 }

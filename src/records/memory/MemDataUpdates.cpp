@@ -1,6 +1,6 @@
 #include <algorithm>
+#include <functional>
 #include <limits>
-#include <optional>
 #include <utility>
 
 #include "records/memory/RecordView.h"
@@ -38,11 +38,7 @@ bool TakeGivenValues(RecordStorage& records, const Item& source, const Item& giv
     bool isOther = false;
     for (int i = 0; i < records.Fields.Count(); ++i) {
         auto& cell = to.Cells()[i];
-        if (!IsSame(cell, source.Cells()[i])) continue;
-        if (cell.IsOwnKey && !cell.IsUnknown) {
-            cell.IsChanged = false;
-            continue;
-        }
+        if (!IsSame(cell, source.Cells()[i]) || (cell.IsOwnKey && !cell.IsUnknown)) continue;
         isOther |= !IsSame(cell, given.Cells()[i]);
         records.CopyValue(given.Cells()[i], cell);
     }
@@ -83,28 +79,29 @@ bool TakeNewValues(RecordStorage& records, const Item& given, const Item& change
     return isNew;
 }
 
-// Calls a function that puts values into the record which nobody has typed: they do not count as changed.
-template <class Call> void FillIn(RecBuf& record, const Call& call) {
-    std::vector<bool> isChanged;
-    for (const auto& cell : record.Cells()) isChanged.push_back(cell.IsChanged);
+// Calls a function that puts values into the record which nobody has typed: they do not count as changed. Unless the record was
+// stored, they are as certain as before.
+void FillIn(RecBuf& record, const std::function<void()>& call, const TUpdateRecAction& result = urApplied) {
+    const std::vector<Cell> before(record.Cells().begin(), record.Cells().end());  // for their marks
+    const auto restoreMarks = [&](bool isStored) {
+        for (std::size_t i = 0; i < before.size(); ++i) {
+            auto& cell = record.Cells()[i];
+            cell.IsChanged = before[i].IsChanged;
+            cell.IsNew &= cell.IsChanged;
+            if (!isStored) cell.IsUnknown = before[i].IsUnknown;
+        }
+    };
+    const OnFailure restoreAll([&] { restoreMarks(false); });
     call();
-    for (std::size_t i = 0; i < isChanged.size(); ++i) record.Cells()[i].IsChanged = isChanged[i];
+    restoreMarks(result == urApplied || result == urSuspended);
 }
 
 // The source may make a new record other than the one that it was copied from. What is put back is the same record again.
 void MarkCopies(RecBuf& record) {
-    const bool putsBack = record.PutsBack();
-    const auto* original = record.GetOriginal();
-    for (int i = 0; i < record.Records().Fields.Count(); ++i) {
-        auto& cell = record.Cells()[i];
-        if (putsBack) {
-            cell.IsMade = false;
-            continue;
-        }
-        // What was typed there is newer than the rest, but no more certain.
-        const bool wasTypedThere = original && original->Cells()[i].IsChanged && IsSame(original->Cells()[i], cell);
-        cell.IsUnknown = !cell.IsNull && (wasTypedThere || !cell.IsChanged);
-        cell.IsChanged &= !wasTypedThere || cell.IsUnknown;
+    if (record.PutsBack()) {
+        for (auto& cell : record.Cells()) cell.IsMade = false;
+    } else {
+        for (auto& cell : record.Cells()) cell.IsUnknown = !cell.IsNull && !cell.IsNew;
     }
 }
 
@@ -186,9 +183,7 @@ void TMemData::Calculate(Item& item) const {
     const auto records = storage_;
     const auto life = item.Life;
     RecBuf given(records), record(records);  // for a moment: what comes in parts need not stay for that
-    for (int i = 0; i < records->Fields.Count(); ++i) {
-        for (auto* copy : {&given, &record}) records->CopyValue(item.Cells()[i], copy->Cells()[i]);
-    }
+    for (auto* copy : {&given, &record}) copy->Take(item);
     Calculate(record);
     if (item.Life != life) return;
     for (auto* version : item.Change ? item.Change->Versions() : RecordChange::VersionList{&item}) {
@@ -252,15 +247,8 @@ void TMemData::Changed() {
 
 RecBuf TMemData::GetRecord() const {
     Item& item = NeedCurrentItem();
-    CompleteRecord(item);
     RecBuf record(storage_, item);
-    record.Original = {&item, item.Life};
-    for (const auto& [original, putBack] : Shared().PutBack) {
-        if (putBack == record.Original) {
-            record.Original = original;
-            break;
-        }
-    }
+    record.Original = &item;
     for (auto& cell : record.Cells()) {
         cell.IsMade = false;
         // A null that the source has is a value like others: it goes with the record, also into a copy.
@@ -297,12 +285,15 @@ void TMemData::InsertRecord(RecBuf& record) {
     item.Status = status;
     shared.Insert(index, item);
     keeps ? StartChange(*records, item, false) : DropMarks(*records, item);
-    const RecordLife stored{&item, item.Life};
     if (record.PutsBack()) {
-        shared.PutBack.emplace_back(record.Original, stored);
-    } else {
-        record.Original = stored;
+        auto& lives = shared.Lives[record.Original];
+        if (!lives) lives = std::make_shared<std::vector<RecordLife>>(1, record.Original);
+        std::erase_if(*lives, std::mem_fn(&RecordLife::IsOver));
+        lives->push_back(&item);
+        shared.Lives[&item] = lives;
     }
+    record.Original = &item;
+    for (auto& cell : record.Cells()) cell.IsNew = false;
     TellOthers(item);
     view.Place(item, isShown, true);
     if (isShown) SetToItem(item);
@@ -514,8 +505,8 @@ TUpdateRecAction TMemData::ApplyUpdate(std::uint32_t first, Item& item) {
         auto& writer = OnApplyRecord ? *this : GetOwner();
         if (const auto apply = writer.OnApplyRecord) {
             const bool isLast = IsLastOfKind(shared.Waiting, number, item.Status);
-            const auto run = [&] { result = apply({kind, newRecord, oldRecord, isLast}); };
-            FillIn(newRecord, [&] { CallAt(writer, &item, run); });
+            const auto run = [&] { CallAt(writer, &item, [&] { result = apply({kind, newRecord, oldRecord, isLast}); }); };
+            FillIn(newRecord, run, result);
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {
@@ -655,13 +646,8 @@ void TMemData::Finish(const std::vector<Item*>& changes) {
         for (auto* set : shared.Sets) set->view_->Changed(*item);
     }
     if (goneItems.empty()) return Changed();
-    // When the current record is gone, the one that comes next in the order that there is afterwards takes its place.
-    std::optional<RecBuf> former;
-    const bool isGone = std::ranges::find(goneItems, Here()) != goneItems.end();
-    if (isGone && goneItems.size() < changes.size()) former.emplace(storage_, *Here());
     for (auto* set : shared.Sets) set->view_->Remove(goneItems);
     for (const auto* item : goneItems) GetOwner().RecordRemoved(*item);
     shared.Remove(goneItems);
     Changed();
-    if (former && &former->Records() == storage_.get()) SetNear(*former);
 }

@@ -1,5 +1,6 @@
 #include "records/memory/RecBuf.h"
 
+#include <algorithm>
 #include <new>
 
 #include "records/memory/SharedRecords.h"
@@ -12,20 +13,26 @@ RecBuf::RecBuf(std::shared_ptr<RecordStorage> records) : records_(std::move(reco
 
 RecBuf::RecBuf(std::shared_ptr<RecordStorage> records, const Item& from) : RecBuf(std::move(records)) {
     if (auto* partial = SharedOf(*records_).Partial) partial->ReadRecord(from);
-    records_->CopyRecord(from, *GetItem());
-    GetItem()->Place = from.Place;
+    Take(from);
 }
 
 RecBuf::~RecBuf() {
     if (memory_) records_->ReleaseValues(*GetItem());
 }
 
+void RecBuf::Take(const Item& from) {
+    records_->CopyRecord(from, *GetItem());
+    GetItem()->Place = from.Place;
+    for (auto& cell : Cells()) cell.IsNew = false;
+}
+
 const Item* RecBuf::GetOriginal() const {
     if (Original.IsThere()) return Original.Record;
-    for (const auto& [original, item] : SharedOf(*records_).PutBack) {
-        if (original == Original && item.IsThere()) return item.Record;
-    }
-    return nullptr;
+    const auto& allLives = SharedOf(*records_).Lives;
+    const auto lives = allLives.find(Original);
+    if (lives == allLives.end()) return nullptr;
+    const auto there = std::ranges::find_if(*lives->second, &RecordLife::IsThere);
+    return there == lives->second->end() ? nullptr : there->Record;
 }
 
 void RecBuf::KeepTexts() {

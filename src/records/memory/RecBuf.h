@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -10,11 +11,14 @@
 
 // A stored record, which may be gone by now.
 struct RecordLife {
-    const Item* Record = nullptr;
-    std::uint16_t Life = 0;
+    RecordLife(const Item* record = nullptr) : Record(record), Life(record ? record->Life : std::uint16_t{0}) {}
 
-    bool IsThere() const { return Record && Record->Life == Life && Record->Status != TItemStatus::isDeleted; }
-    bool operator==(const RecordLife&) const = default;
+    const Item* Record;
+    std::uint16_t Life;
+
+    bool IsOver() const { return !Record || Record->Life != Life; }
+    bool IsThere() const { return !IsOver() && Record->Status != TItemStatus::isDeleted; }
+    auto operator<=>(const RecordLife&) const = default;
 };
 
 // A record of its own, to be filled or changed and then stored. It keeps the records it was made for alive.
@@ -32,6 +36,7 @@ public:
     ~RecBuf();
 
     operator const Item&() const { return *GetItem(); }
+    void Take(const Item& from);  // what is there of a record that may come in parts
 
     // The stored record that this one was taken from, or has become. As long as that is there, or was put back, this one can only
     // be a copy of it. Else whoever stores this one puts it back.

@@ -18,6 +18,7 @@ void RecordView::Arrange() {
         if (Records != set_.storage_ && !TakeRecords()) return;
         TakeArrivals();
         if (Records != set_.storage_) continue;
+        if (IsSettled() && Former) set_.SetNear(*Former);
         if (IsSettled()) return;
         AskFilter();
     }
@@ -52,6 +53,7 @@ void RecordView::Forget() {
 
 void RecordView::Clear() {
     for (auto* list : {&waiting_, &asked_}) list->clear();
+    Former.reset();
     Shown.clear();
     wantsAll_ = false;
 }
@@ -208,7 +210,8 @@ template <class Change> void RecordView::Rearrange(const Change& change) {
     change();
     const int count = static_cast<int>(Shown.size());
     if (current) {
-        position = IndexFor(*current);
+        const int place = Find(*current);  // the order may be that of former values
+        position = place < 0 ? IndexFor(*current) : place;
         if (!set_.applied_) position = std::min(position, count - 1);
     } else if (isAtEnd) {
         position = count;
@@ -267,6 +270,8 @@ void RecordView::Remove(const std::vector<Item*>& items) {
     for (auto& one : asked_) {
         if (gone.contains(one.Record)) one.Record = nullptr;
     }
+    const auto* current = set_.Here();
+    if (!Former && !IsSettled() && gone.contains(current)) Former.emplace(Records).Take(*current);
     constexpr std::size_t few = 10;
     if (items.size() <= few) {
         for (const auto* item : items) {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,7 @@ struct RecordView : RecordViewSettings {
     std::shared_ptr<RecordStorage> Records;
     std::vector<Item*> Shown;
     std::vector<TSortColumn> IndexFields;
+    std::optional<RecBuf> Former;  // was current, and is gone: once all have their places the next one is current, or the last
 
     void Arrange();
     bool TakeRecords();  // those that the set has by now

@@ -64,8 +64,8 @@ public:
     bool IsApplying = false;
     const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment
 
-    // Deleted records with those that have put them back. The deleted ones may come again.
-    std::vector<std::pair<RecordLife, RecordLife>> PutBack;
+    // A record that was deleted and put back has several lives. Any of them may come again until it is over.
+    std::map<RecordLife, std::shared_ptr<std::vector<RecordLife>>> Lives;
 
     // By their numbers: those that are still to be applied, and those that can be committed.
     using Changes = std::map<std::uint32_t, RecordChange>;

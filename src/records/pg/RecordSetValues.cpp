@@ -207,8 +207,8 @@ TFieldList TPgSQLRecordSet::FindCopies(const TFieldDesc& field) const {
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
     if (!column || column->TableOID == 0) return copies;
     for (const auto& other : Fields()) {
-        const auto* copy = dynamic_cast<const TPgSQLFieldDesc*>(other.get());
-        const bool isSame = copy && copy->TableOID == column->TableOID && copy->TableColumn == column->TableColumn;
+        const auto* copy = other->IsColumn() ? static_cast<const TPgSQLFieldDesc*>(other.get()) : column;
+        const bool isSame = copy->TableOID == column->TableOID && copy->TableColumn == column->TableColumn;
         if (isSame && copy != column) copies.push_back(copy);
     }
     if (copies.empty()) return copies;

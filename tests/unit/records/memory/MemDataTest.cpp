@@ -110,7 +110,7 @@ struct Model {
     int NextArrival = 1000;
 
     bool IsShown(const Row& row) const {
-        return !row.IsGone && (row.Status != isDeleted || ShowsDeleted) && !(IsFiltered && row.Now.Id % 3 == 0);
+        return !row.IsGone && (row.Status != isDeleted || ShowsDeleted) && !(IsFiltered && row.Now.Tag % 3 == 0);
     }
     std::vector<Values> Shown() const {
         std::vector<Values> shown;
@@ -145,8 +145,10 @@ struct Model {
         Change(*row, isAppended);
     }
     void Update(const Values& values) {
-        Current->Now = values;
-        Change(*Current, Source.contains(values.Id) ? isUpdated : isAppended);
+        const auto row = Current, next = Next();
+        row->Now = values;
+        Change(*row, Source.contains(values.Id) ? isUpdated : isAppended);
+        if (!IsShown(*row)) Current = next;
     }
     void Delete() {
         if (Current->Status == isDeleted) return;
@@ -239,7 +241,7 @@ void RunAgainstModel(unsigned seed) {
     bool isBroken = false;
     data.SetOnFilterRecord([&](const Item& record) {
         if (isBroken) throw Exception("broken");
-        return !model.IsFiltered || data.Read(record).Id % 3 != 0;
+        return !model.IsFiltered || data.Read(record).Tag % 3 != 0;
     });
     // What fails has changed nothing.
     const auto succeeds = [&](const std::function<void()>& change) {
@@ -557,6 +559,49 @@ TEST(MemDataTest, KeepsWhatWasNotApplied) {
     data.DeleteRecord();
     data.ApplyUpdates();
     EXPECT_FALSE(data.HasUpdates());
+}
+
+// The current record goes when the changes are cancelled, and one that its filter had hidden comes again. It is the next one.
+TEST(MemDataTest, GoesToWhatComesAgain) {
+    People data(1), other;
+    data.SetCachedUpdates(true);
+    data.OnApplyRecord = [](const TRecordUpdate&) { return urApplied; };
+    other.ShareData(data);
+    for (auto* set : {&data, &other}) set->SetFilterText("Name <> 'hidden'");
+    for (const char* name : {"applied", "hidden"}) {
+        data.ApplyUpdates();
+        data.SetRecordNo(1);
+        RecBuf record = data.GetRecord();
+        data.Put(record, {1, name, 0});
+        data.UpdateRecord(record);
+    }
+    RecBuf added = data.Record({2, "added", 0});
+    data.AppendRecord(added);
+    other.SetRecordNo(1);
+    data.CancelUpdates();
+    for (auto* set : {&data, &other}) {
+        ASSERT_TRUE(set->GetCurrentItem());
+        EXPECT_EQ(set->Read(*set->GetCurrentItem()).Name, "applied");
+    }
+}
+
+// While many others go, and the rest comes to other places.
+TEST(MemDataTest, StaysOnItsRecord) {
+    People data(20);
+    data.SetCachedUpdates(true);
+    for (int id = 1; id <= 20; ++id) {
+        data.SetRecordNo(id);
+        RecBuf record = data.GetRecord();
+        data.Put(record, {data.Read(record).Id, "m", 0});
+        data.UpdateRecord(record);
+        RecBuf added = data.Record({100 + id, "a", 0});
+        data.AppendRecord(added);
+    }
+    data.SetIndexFieldNames("Name; Id");
+    data.SetRecordNo(30);
+    const auto id = data.Read(*data.GetCurrentItem()).Id;
+    data.CancelUpdates();
+    EXPECT_EQ(data.Read(*data.GetCurrentItem()).Id, id);
 }
 
 TEST(MemDataTest, RevertsAndCommitsDuringAnApply) {

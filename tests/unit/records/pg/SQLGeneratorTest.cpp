@@ -651,9 +651,12 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
                 return result;
             };
             records.OnApplyRecord = write;
+            bool isRefused = false;
             records.OnChangeRecord = [&](TUpdateRecKind kind, RecBuf& record) {
                 const auto* old = records.GetCurrentItem();
-                if (!records.LocalUpdate) write({kind, record, old ? *old : record, true});
+                const TRecordUpdate update{kind, record, old ? *old : record, true};
+                if (isRefused) throw Exception(generator.GenerateSQL(update).Text);
+                if (!records.LocalUpdate) write(update);
             };
             records.GetCommand().SetSQL(
                 "SELECT o.*, name, id AS again, pieces AS size FROM orders o JOIN customers ON number = customer");
@@ -680,14 +683,24 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
             record = records.GetRecord();
             auto other = records.GetRecord();
             records.DeleteRecord();
+            isRefused = !isCached;
+            if (isRefused) {
+                EXPECT_THROW(records.AppendRecord(record), Exception);
+            }
+            isRefused = false;
             records.AppendRecord(record);
             EXPECT_EQ(getKey(2), first);
             if (isCached) {
-                records.AppendRecord(std::string_view(key).starts_with("id text") ? other : record);  // now as a copy
+                auto& copy = std::string_view(key).starts_with("id text") ? other : record;  // by now
+                Put(records, copy, "id", Variant::NullValue());
+                records.AppendRecord(copy);
                 auto& transaction = connection.GetInternalTransaction();
                 transaction.StartTransaction();
                 records.ApplyUpdates();
                 const auto undone = getKey(3);
+                record = records.GetRecord();
+                records.DeleteRecord();
+                records.AppendRecord(record);
                 transaction.Rollback();
                 records.RestoreUpdates();
                 records.CommitUpdates();
@@ -721,12 +734,14 @@ TEST_F(SQLGeneratorTest, KeysStayWithTheirRecords) {
 // The copy has what was typed into its original, in whichever field. And a record that comes again when the changes are cancelled
 // is there, whoever had put it back. What was typed last counts, also after a rollback or a refusal.
 TEST_F(SQLGeneratorTest, CopiesOfWaitingChangesAreStored) {
+    Run("CREATE FUNCTION pg_temp.keep() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'");
     for (const std::string field : {"what", "shown"}) {
         for (const bool isReadAgain : {false, true}) {
             SCOPED_TRACE(field + (isReadAgain ? ", read again" : ""));
             const std::string other = field == "what" ? "shown" : "what";
             Run("DROP TABLE IF EXISTS orders; CREATE TEMP TABLE orders (id serial PRIMARY KEY, what text)");
             Run("INSERT INTO orders (what) VALUES ('paper')");
+            if (isReadAgain) Run("CREATE TRIGGER keep BEFORE INSERT ON orders FOR EACH ROW EXECUTE FUNCTION pg_temp.keep()");
             TPgSQLRecordSet records(connection);
             TCustomPgSQLGenerator generator(records);
             bool isRefused = false;
@@ -770,6 +785,28 @@ TEST_F(SQLGeneratorTest, CopiesOfWaitingChangesAreStored) {
             records.CommitUpdates();
             EXPECT_EQ(Show(records), "1,ink,ink;2,paper,paper;3,ink,ink;4,glue,glue;");
             EXPECT_EQ(Run("SELECT * FROM orders ORDER BY id"), "1,ink;2,paper;3,ink;4,glue;");
+
+            // Each copy gets a key of its own, whatever was put there for the first record.
+            for (const auto& key : {Variant(Variant::NullValue()), Variant(50)}) {
+                record = records.InitRecord();
+                Put(records, record, "id", key);
+                Put(records, record, "what", "new");
+                records.AppendRecord(record);
+                for (const bool refuses : {true, false}) {
+                    isRefused = refuses;
+                    records.ApplyUpdates();
+                }
+                const auto* first = records.GetCurrentItem();
+                record = records.GetRecord();
+                for (int i = 0; i < 2; ++i) {
+                    records.AppendRecord(record);
+                    records.CommitUpdates();
+                }
+                RecBuf copy(records.GetStorage(), *first);
+                records.AppendRecord(copy);
+                records.CommitUpdates();
+            }
+            EXPECT_EQ(Run("SELECT count(*), max(id) FROM orders WHERE what = 'new'"), "8,50;");
         }
     }
 }
