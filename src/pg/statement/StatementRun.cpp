@@ -234,7 +234,7 @@ bool StatementRun::TryToRun() {
         if (!HasBound()) known.Session.reset();  // by the next run another type may take the value
         throw;
     } catch (const EPgError& error) {
-        if (HasBound()) throw;
+        if (HasBound() || protocol_.IsCancelled()) throw;
         const bool isSaved = way_.IsTrial && !request_->RefusedValues();
         if (!GoesAgain(error) || !UndoAttempt(protocol_, status_, isSaved)) throw;
         return false;
