@@ -210,6 +210,7 @@ except TimeoutError:
         cases = {"rows": "executemany('INSERT INTO uploads VALUES (?, ?)', [(n, bytes(1000000)) for n in range(40)])",
                  "one value": "execute('INSERT INTO uploads VALUES (?, ?)', (1, bytes(40000000)))",
                  "a later text": "execute('SELECT 1').execute('INSERT INTO uploads VALUES (?, ?)', (1, 'x' * 40000000))",
+                 "the text itself": "execute('DO $$ BEGIN PERFORM length(:v), pg_sleep(20); END $$', ('x' * 20000000,))",
                  "one row after the other": "executemany('DO $$ BEGIN INSERT INTO uploads VALUES (:n, :c); END $$', "
                                             "[(n, 'x' * 100000) for n in range(1000)])"}
         for what, work in cases.items():
