@@ -37,10 +37,7 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
     AskForLists();
     SplitItems(declaredTypes);
     try {
-        while (!TryToRun()) {
-            if (protocol_.IsCancelled()) throw EPgError(CancelledError());  // between two requests the server does not hear of it
-            result_.Restart();
-        }
+        while (!TryToRun()) result_.Restart();
     } catch (EPgError& error) {
         if (!HasBound()) error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
         throw;
@@ -235,7 +232,8 @@ bool StatementRun::TryToRun() {
         if (!HasBound()) known.Session.reset();  // by the next run another type may take the value
         throw;
     } catch (const EPgError& error) {
-        if (HasBound() || protocol_.IsCancelled()) throw;
+        if (HasBound()) throw;
+        if (protocol_.IsCancelled()) throw EPgError(CancelledError());  // between two requests the server does not hear of it
         const bool isSaved = way_.IsTrial && !request_->RefusedValues();
         if (!GoesAgain(error) || !UndoAttempt(protocol_, status_, isSaved)) throw;
         return false;

@@ -44,7 +44,7 @@ public:
     StatementDescription Describe(const ParameterTypes& declaredTypes);
 
 private:
-    using KnownTexts = std::map<ParameterTypes, std::shared_ptr<KnownStatement>>;  // what is known, by the kinds of the values
+    using KnownTexts = std::map<ParameterTypes, std::shared_ptr<KnownStatement>>;  // one text, by the kinds of its values
     // Items next to each other whose values have the same types, and what is known of the text for these.
     struct ItemRange {
         int Begin = 0;

@@ -46,8 +46,8 @@ bool JoinNames(const ParsedSql& sql, KnownStatement& known) {
     return known.Text != sql.Text;
 }
 
-// When the server refuses a text, its floats are numerics, as in round(n * :v, 2). All of them: in round(n * :v / :w, 2) a :v
-// that is left to it would be an integer. What it still refuses is what a text would be there: left(name, 2.0).
+// When the server refuses a text, its floats are numerics, as in round(n * :v, 2). All of them: in round(n * :v / :w, 2) a :v that is
+// left to it would be an integer. What it still refuses is what a text would be there: left(name, 2.0).
 bool ChangeFloats(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
     const auto isFloat = [&](std::size_t i) { return known.Kinds[i] == oidFloat8 && sql.Places[i] == Elsewhere; };
     bool areMore = false;
