@@ -1,6 +1,6 @@
 #include "sql/ParsedSql.h"
 
-#include <algorithm>
+#include <map>
 #include <unordered_map>
 #include <utility>
 
@@ -59,7 +59,8 @@ public:
                 const int number = depth > 0 ? 0 : static_cast<int>(sql_.Bound.size()) + 1;
                 const auto place = FindPlace(lexem);
                 sql_.AddMarker(param, number, place, !lexem.Is("?"));
-                if (number > 0 && place != MarkerPlace::Stored && MayBeGrouped(lexem)) sql_.Grouped.insert(number - 1);
+                if (number > 0 && place != MarkerPlace::Stored && MayBeGrouped(lexem))
+                    sql_.Markers.back().Joined = grouped_.try_emplace({param, place}, number).first->second;
                 copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
             } else if (lexem.Is("\\?")) {
@@ -91,7 +92,8 @@ private:
     const bool mergeByName_;
     const bool readsBlocks_;
     int questions_ = 0;
-    std::unordered_map<std::string, int> params_;  // by lower-case name
+    std::unordered_map<std::string, int> params_;         // by lower-case name
+    std::map<std::pair<int, MarkerPlace>, int> grouped_;  // the number of the first marker, see SqlMarker::Joined
 };
 
 }  // namespace
@@ -113,7 +115,7 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
 void ParsedSql::AddMarker(int param, int number, MarkerPlace place, bool hasName) {
     const auto start = Text.size();
     Text.append("$").append(std::to_string(number));
-    Markers.push_back({param, number, start, Text.size(), hasName});
+    Markers.push_back({param, number, number, start, Text.size(), hasName});
     if (number > std::ssize(Bound)) {
         Bound.push_back(param);
         Places.push_back(place);
@@ -121,17 +123,12 @@ void ParsedSql::AddMarker(int param, int number, MarkerPlace place, bool hasName
     HasDollarMarkers |= number == 0;
 }
 
-std::size_t ParsedSql::FindFirst(std::size_t number) const {
-    const auto isSame = [&](auto other) { return Bound[other] == Bound[number] && Places[other] == Places[number]; };
-    return Grouped.contains(number) ? *std::ranges::find_if(Grouped, isSame) : number;
-}
-
 std::string ParsedSql::JoinNames() const {
     std::string text;
     std::size_t copied = 0;
     for (const auto& marker : Markers) {
         if (marker.Number == 0) continue;
-        text.append(Text, copied, marker.Start - copied).append("$").append(std::to_string(FindFirst(marker.Number - 1) + 1));
+        text.append(Text, copied, marker.Start - copied).append("$").append(std::to_string(marker.Joined));
         copied = marker.End;
     }
     return text.append(Text, copied);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -14,6 +13,7 @@
 struct SqlMarker {
     int Param = 0;          // index into ParsedSql::Params
     int Number = 0;         // n of its "$n". 0 in a dollar block, where the server sees none: the text must have the value itself
+    int Joined = 0;         // the n in the text that JoinNames writes
     std::size_t Start = 0;  // of the "$n" in ParsedSql::Text
     std::size_t End = 0;    // behind it
     bool HasName = true;    // unlike a "?", which may come again as a :p1. So the first marker of a parameter tells
@@ -26,7 +26,6 @@ struct ParsedSql : TextFacts {
     std::vector<SqlMarker> Markers;   // in the order of the text
     std::vector<int> Bound;           // for $1, $2...: the index of its parameter. Markers in dollar blocks take no part
     std::vector<MarkerPlace> Places;  // for $1, $2...
-    std::set<std::size_t> Grouped;    // which of them, from 0, stand in expressions that the server compares with each other
     bool HasDollarMarkers = false;    // some values must be written into the text
     bool HasEscapes = false;          // read as a server with standard_conforming_strings off does
     bool IsCall = false;              // CreateProcCall has made it: each marker has the type of its parameter
@@ -43,7 +42,6 @@ struct ParsedSql : TextFacts {
     // The text in which the markers of one name in places of one kind are one $n, as far as the server compares them: the first
     // one of them. The others are left over. Elsewhere they stay apart, for they may stand beside columns of several types.
     std::string JoinNames() const;
-    std::size_t FindFirst(std::size_t number) const;  // both count from 0
 };
 
 // Where a text has markers. Without values there are none in dollar blocks, for the body of a function may hold a[x :y] or the

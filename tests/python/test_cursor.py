@@ -3,6 +3,7 @@ import contextlib
 import datetime
 import gc
 import inspect
+import itertools
 import json
 import re
 import types
@@ -589,6 +590,17 @@ class ParameterTypeTest(DatabaseTest):
                     self.connection.commit()
                     told = [kind for kind, in self.cursor.execute("SELECT DISTINCT ON (number) kind FROM told ORDER BY number")]
                     self.assertEqual(told, ["int", "text", "float8", "text", "int", "int", "text", "float8"] * 3)
+
+    def test_a_batch_of_many_types(self):
+        """The server, whose memory they take, keeps only some of its statements."""
+        create_table("told", "number int, statements int, types text")
+        names = {5: "integer", True: "boolean", datetime.date(2024, 2, 3): "date", None: "text"}
+        rows = list(itertools.product(names, repeat=5)) * 2
+        self.cursor.executemany("INSERT INTO told SELECT ?::int, count(*), concat_ws(' ', %s) FROM pg_prepared_statements"
+                                % ", ".join(["pg_typeof(?)"] * 5), [(number, *row) for number, row in enumerate(rows)])
+        told = self.cursor.execute("SELECT types FROM told ORDER BY number").fetchall()
+        self.assertEqual(told, [(" ".join(map(names.get, row)),) for row in rows])
+        self.assertLess(self.fetch("SELECT max(statements) FROM told"), 600)
 
     def test_rows_of_a_batch_have_types_of_their_own(self):
         create_table("stock", "id int, number bigint, half numeric")

@@ -209,6 +209,8 @@ except TimeoutError:
         port = int(server.stdout.readline())
         cases = {"rows": "executemany('INSERT INTO uploads VALUES (?, ?)', [(n, bytes(1000000)) for n in range(40)])",
                  "one value": "execute('INSERT INTO uploads VALUES (?, ?)', (1, bytes(40000000)))",
+                 "a later text": "execute('SELECT 1').execute('INSERT INTO uploads VALUES (?, ?)', (1, 'x' * 40000000))",
+                 "the text itself": "execute('DO $$ BEGIN PERFORM length(:v), pg_sleep(20); END $$', ('x' * 20000000,))",
                  "one row after the other": "executemany('DO $$ BEGIN INSERT INTO uploads VALUES (:n, :c); END $$', "
                                             "[(n, 'x' * 100000) for n in range(1000)])"}
         for what, work in cases.items():
@@ -233,9 +235,11 @@ try:
     cursor.%s
 except KeyboardInterrupt:
     print("interrupted" if time.monotonic() < pressed + 7 else "late")
+if %s:
+    connection.rollback()
 cursor.execute("INSERT INTO uploads VALUES (-1)")
 connection.commit()
-""" % (port, autocommit, stores_rows, work)), "interrupted\n")
+""" % (port, autocommit, stores_rows, work, what == "a later text")), "interrupted\n")
                     stored = psql("SELECT number FROM uploads ORDER BY number LIMIT 3").split()
                     if stores_rows:
                         self.assertGreater(len(stored), 1)

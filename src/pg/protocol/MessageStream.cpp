@@ -96,6 +96,7 @@ std::string TPgSQLNet::FlushWhile(const std::function<bool()>& isWanted) {
         const auto next = [&](std::size_t at) { return at + 1 + LoadBE<std::uint32_t>(bytes + at + 1); };
         std::size_t end = 0;
         while (end < written_) end = next(end);
+        if (end == out_.Size()) continue;  // without its rest the server does not hear that it is to stop
         std::string dropped;
         for (auto at = end; at < out_.Size(); at = next(at)) dropped += static_cast<char>(bytes[at]);
         out_.Truncate(end);

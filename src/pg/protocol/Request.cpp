@@ -279,7 +279,7 @@ void PgRequest::Send() {
     sent_ = messages_.size();
     if (!protocol_.IsTakenBy(*this)) return;  // it was closed meanwhile
     try {
-        const auto dropped = net_.FlushWhile([this] { return !protocol_.IsCancelled(); });
+        const auto dropped = net_.FlushWhile([this] { return protocol_.IsCatchingUp() || !protocol_.IsCancelled(); });
         if (!dropped.empty()) HasStopped(dropped);
     } catch (const OperationCanceledException&) {  // the user has given up, and waits for no last words
         Fail(std::current_exception());

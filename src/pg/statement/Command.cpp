@@ -29,8 +29,7 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
         if (index < 0 && !marker.HasName && marker.Param < params.Count()) index = marker.Param;
         for (int param = 0; index < 0; ++param) {
             if (param == std::ssize(sql.Params)) sql.Params.push_back(name);
-            const bool isFree = std::ranges::find(found, param) == found.end();
-            if (isFree && EqualsNoCase(sql.Params[param], name)) index = param;
+            if (EqualsNoCase(sql.Params[param], name) && std::ranges::find(found, param) == found.end()) index = param;
         }
         marker.Param = index;
     }

@@ -23,8 +23,9 @@ std::pair<std::string_view, int> SplitNumber(std::string_view name) {
 
 // Each value of a variadic parameter is a parameter here: v, v_1, v_2...
 std::string GetFreeName(const std::string& label, const TParamDescs& params) {
+    const auto find = [&](const std::string& name) { return std::ranges::find(params, name, &TParamDesc::Name); };
     auto name = label;
-    for (int number = 1; std::ranges::find(params, name, &TParamDesc::Name) != params.end(); ++number) {
+    for (auto number = params.end() - find(label); find(name) != params.end(); ++number) {
         name = label + '_' + std::to_string(number);
     }
     return name;

@@ -2,21 +2,20 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <unordered_set>
 
 #include "pg/catalog/RoutineCall.h"
+#include "pg/format/Encoders.h"
 #include "runtime/Text.h"
 
 namespace {
 
 // Whether two markers without a name have the same value, which the server cannot know.
 bool HaveSameValue(const ParsedSql& sql, const TParamDescs& params, int item) {
-    for (const auto& one : sql.Markers) {
-        for (const auto& other : sql.Markers) {
-            const bool areTwo = one.Param < other.Param && !one.HasName && !other.HasName;
-            if (areTwo && params[one.Param].GetItemValue(item) == params[other.Param].GetItemValue(item)) return true;
-        }
-    }
-    return false;
+    std::unordered_set<std::string> values;
+    return std::ranges::any_of(sql.Markers, [&](const auto& marker) {
+        return !marker.HasName && !values.insert(ValueToLiteral(params[marker.Param].GetItemValue(item), false)).second;
+    });
 }
 
 // Where the error is in the text.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <ranges>
 #include <utility>
 
 #include "pg/format/Encoders.h"
@@ -36,10 +37,7 @@ void StatementRun::Run(const std::string& text, const ParameterTypes& declaredTy
     AskForLists();
     SplitItems(declaredTypes);
     try {
-        while (!TryToRun()) {
-            if (protocol_.IsCancelled()) throw EPgError(CancelledError());  // between two requests the server does not hear of it
-            result_.Restart();
-        }
+        while (!TryToRun()) result_.Restart();
     } catch (EPgError& error) {
         if (!HasBound()) error.SetMessage(ExplainRefusal(error, sql_, params_, options_.Item));
         throw;
@@ -235,6 +233,7 @@ bool StatementRun::TryToRun() {
         throw;
     } catch (const EPgError& error) {
         if (HasBound()) throw;
+        if (protocol_.IsCancelled()) throw EPgError(CancelledError());  // between two requests the server does not hear of it
         const bool isSaved = way_.IsTrial && !request_->RefusedValues();
         if (!GoesAgain(error) || !UndoAttempt(protocol_, status_, isSaved)) throw;
         return false;
@@ -283,10 +282,10 @@ void StatementRun::GiveUp() {
 void StatementRun::Ask() {
     search_ = Search::Asked;
     std::vector<StatementDescription> answers;
-    while (const auto refusal = TryDescribing(answers)) {
+    for (auto next = known_.begin(); next != known_.end();) {
+        const auto refusal = TryDescribing(next, answers);
         if (protocol_.IsCancelled()) throw EPgError(CancelledError());
-        auto& refused = *std::next(known_.begin(), std::ssize(answers))->second;
-        if (!FindOtherTypes(sql_, *refusal, refused)) return GiveUp();
+        if (refusal && !FindOtherTypes(sql_, *refusal, *next->second)) return GiveUp();
     }
     auto answer = answers.begin();
     for (const auto& [kinds, known] : known_) {
@@ -303,17 +302,18 @@ void StatementRun::Ask() {
     }
 }
 
-// All that have no answer yet, in one request. Returns why the server refuses one of them, behind those that have one by then. That
-// harms nothing.
-std::optional<EPgError> StatementRun::TryDescribing(std::vector<StatementDescription>& answers) {
+// Some at a time, as all behind a refused one go again. Returns why the server refuses the next one behind those that have an
+// answer by then. That harms nothing.
+std::optional<EPgError> StatementRun::TryDescribing(KnownTexts::iterator& next, std::vector<StatementDescription>& answers) {
+    constexpr int maxTexts = 100;
     CommandResult result;
     PgRequest request(protocol_, result);
     const bool isTrial = status_ == 'T';
     std::optional<EPgError> refusal;
     try {
         if (isTrial) request.Prelude(BeginTrial);
-        for (auto next = std::next(known_.begin(), std::ssize(answers)); next != known_.end(); ++next) {
-            request.Parse("", GetText(*next->second), next->second->Types);
+        for (const auto& [kinds, known] : std::ranges::subrange(next, known_.end()) | std::views::take(maxTexts)) {
+            request.Parse("", GetText(*known), known->Types);
             request.DescribeStatement("");
         }
         if (isTrial) request.Prelude(EndTrial);
@@ -322,6 +322,7 @@ std::optional<EPgError> StatementRun::TryDescribing(std::vector<StatementDescrip
         if (!MayBeOurFault(error.ErrorCode) || !UndoAttempt(protocol_, status_, isTrial)) throw;
         refusal = error;
     }
+    std::advance(next, std::ssize(result.Descriptions));
     std::ranges::move(result.Descriptions, std::back_inserter(answers));
     return refusal;
 }
@@ -398,18 +399,20 @@ void StatementRun::AddText() {
 // One request: the server runs all of it or nothing. Statements are never put together from values.
 void StatementRun::AddItems() {
     settings_ = connection_.GetCodecSettings();
-    std::map<std::pair<const KnownStatement*, int>, std::string> names;  // of the statements for so many rows
-    names[{&GetFirst(), 1}] = way_.Statement.Name;
+    using Text = std::pair<const KnownStatement*, int>;  // for so many rows
+    constexpr std::size_t maxNames = 500;                // the server keeps what has one
+    Text unnamed(&GetFirst(), 1);
+    std::map<Text, std::string> names{{unnamed, way_.Statement.Name}};
     for (const auto& range : ranges_) {
         for (int item = range.Begin, rows = 0; item < range.End; item += rows) {
             rows = std::min(listRows_, range.End - item);
-            const auto [statement, isNew] = names.try_emplace({range.Known, rows});
-            auto& name = statement->second;
-            if (isNew) {
+            const Text wanted(range.Known, rows);
+            auto& name = names[wanted];
+            if (name.empty() && std::exchange(unnamed, wanted) != wanted) {
                 ParameterTypes types;
                 for (int row = 0; row < rows; ++row)
                     types.insert(types.end(), range.Known->Types.begin(), range.Known->Types.end());
-                protocol_.CloseStatementLater(name = protocol_.NewName());
+                if (names.size() <= maxNames) protocol_.CloseStatementLater(name = protocol_.NewName());
                 request_->Parse(name, rows == 1 ? GetText(*range.Known) : RepeatValues(sql_, rows), types);
             }
             Bind(options_.Portal, name, {item, item + rows, range.Known});

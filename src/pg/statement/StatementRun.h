@@ -44,6 +44,7 @@ public:
     StatementDescription Describe(const ParameterTypes& declaredTypes);
 
 private:
+    using KnownTexts = std::map<ParameterTypes, std::shared_ptr<KnownStatement>>;  // one text, by the kinds of its values
     // Items next to each other whose values have the same types, and what is known of the text for these.
     struct ItemRange {
         int Begin = 0;
@@ -80,7 +81,7 @@ private:
     bool GoesAgain(const EPgError& error);
 
     void Ask();
-    std::optional<EPgError> TryDescribing(std::vector<StatementDescription>& answers);
+    std::optional<EPgError> TryDescribing(KnownTexts::iterator& next, std::vector<StatementDescription>& answers);
     void LearnFromRun() const;
     void Learn(const StatementDescription& description, KnownStatement& known) const;
     void LearnTypes(const ParameterTypes& oids) const;
@@ -102,9 +103,9 @@ private:
     const std::uint64_t changes_;  // of the session, before this run
     const std::string* text_;      // that runs
     Search search_ = Search::Begun;
-    int listRows_ = 1;                                                 // of a batch, in one INSERT
-    ParameterTypes columnKinds_;                                       // of a batch, see FindColumnKinds
-    std::map<ParameterTypes, std::shared_ptr<KnownStatement>> known_;  // of the text, by the kinds of the values
+    int listRows_ = 1;            // of a batch, in one INSERT
+    ParameterTypes columnKinds_;  // of a batch, see FindColumnKinds
+    KnownTexts known_;
     std::vector<ItemRange> ranges_;
     Way way_;
     std::optional<PgRequest> request_;

@@ -40,8 +40,8 @@ bool OpenColumns(const ParsedSql& sql, KnownStatement& known) {
 bool JoinNames(const ParsedSql& sql, KnownStatement& known) {
     if (!known.Text.empty()) return false;
     known.Text = sql.JoinNames();
-    for (std::size_t i = 0; i < known.Types.size(); ++i) {
-        if (sql.FindFirst(i) != i && known.Types[i] == 0) known.Types[i] = oidText;
+    for (const auto& marker : sql.Markers) {
+        if (marker.Joined != marker.Number && known.Types[marker.Number - 1] == 0) known.Types[marker.Number - 1] = oidText;
     }
     return known.Text != sql.Text;
 }
