@@ -3,33 +3,22 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
-#include <memory>
-#include <mutex>
 #include <new>
+#include <utility>
 
-#include "runtime/Sync.h"
-
-// glibc gives the end of the heap back to the system when it is larger than twice the largest mapped block that was ever freed.
-// So each result of some megabytes would pay for its pages again, three times what reading it takes.
+// An ordinary block of memory, but for the size of its pages. glibc takes it from the end of the heap once it has seen one of
+// that size freed: so the first call only prepares the next ones.
 std::size_t PrepareHeap() {
     constexpr std::size_t size = 16 << 20, page = 4096;
-#ifdef __GLIBC__
-    static std::atomic<bool> isPrepared;
-    if (!isPrepared.exchange(true)) {
-        void* volatile mapped = std::malloc(size);  // volatile: a compiler may leave out a block that nobody uses
-        std::free(mapped);
-    }
-    void* const volatile block = std::malloc(size);  // now at the end of the heap, where it stays when it is free
+    void* const volatile block = std::malloc(size);  // volatile: a compiler may leave out a block that nobody uses
     if (!block) return size;
     const auto start = (reinterpret_cast<std::uintptr_t>(block) + page - 1) / page * page;
     madvise(reinterpret_cast<void*>(start), size - page, MADV_HUGEPAGE);
     std::free(block);
-#endif
     return size / 2;
 }
 
@@ -55,50 +44,12 @@ char* MapChunk() {
     return start;
 }
 
-// Full chunks of results that are gone, for the next ones.
-class SpareChunks {
-public:
-    char* Take() {
-        std::lock_guard lock(ProcessMutex<SpareChunks>());
-        if (chunks_.empty()) return nullptr;
-        char* memory = chunks_.back();
-        chunks_.pop_back();
-        return memory;
-    }
-    void Keep(char* memory) noexcept {
-        std::lock_guard lock(ProcessMutex<SpareChunks>());
-        if (reusers_ > 0 || chunks_.size() < KeptCount) {
-            try {
-                return chunks_.push_back(memory);
-            } catch (const std::bad_alloc&) {
-            }
-        }
-        munmap(memory, FullChunkSize);
-    }
-
-    void AddReusers(int count) {
-        std::lock_guard lock(ProcessMutex<SpareChunks>());
-        if ((reusers_ += count) > 0 || chunks_.size() <= KeptCount) return;
-        for (; chunks_.size() > KeptCount; chunks_.pop_back()) munmap(chunks_.back(), FullChunkSize);
-    }
-
-private:
-    static constexpr std::size_t KeptCount = 8;
-
-    std::vector<char*> chunks_;
-    int reusers_ = 0;
-};
-
-// Never destroyed: results may outlive every static object.
-SpareChunks& Spare() {
-    static std::atomic<SpareChunks*> chunks;
-    return MakeOnce(chunks, [] { return std::make_unique<SpareChunks>(); });
-}
+thread_local ReusedMemory::Chunk** spare = nullptr;  // those of the thread's ReusedMemory
 
 char* AllocateChunk(std::size_t size) {
     if (size == FullChunkSize) {
-        char* spare = Spare().Take();
-        return spare ? spare : MapChunk();
+        if (!spare || !*spare) return MapChunk();
+        return reinterpret_cast<char*>(std::exchange(*spare, (*spare)->Next));
     }
     auto* memory = static_cast<char*>(std::malloc(size));
     if (!memory) throw std::bad_alloc();
@@ -108,15 +59,20 @@ char* AllocateChunk(std::size_t size) {
 void FreeChunk(char* memory, std::size_t size) {
     if (size != FullChunkSize) {
         std::free(memory);
+    } else if (spare) {
+        *spare = new (memory) ReusedMemory::Chunk{*spare};
     } else {
-        Spare().Keep(memory);
+        munmap(memory, FullChunkSize);
     }
 }
 
 }  // namespace
 
-ReusedMemory::ReusedMemory() { Spare().AddReusers(1); }
-ReusedMemory::~ReusedMemory() { Spare().AddReusers(-1); }
+ReusedMemory::ReusedMemory() : outer_(std::exchange(spare, &chunks_)) {}
+ReusedMemory::~ReusedMemory() {
+    spare = outer_;
+    while (chunks_) munmap(std::exchange(chunks_, chunks_->Next), FullChunkSize);
+}
 
 Arena::~Arena() { Clear(); }
 

@@ -43,12 +43,20 @@ private:
 // fault for each. Returns the size of that part.
 std::size_t PrepareHeap();
 
-// As long as such an object lives, freed results leave all their memory to the next ones. Afterwards most of it goes back to
-// the system.
+// As long as such an object lives, results that its thread frees leave their memory to those that it reads. What is left at the
+// end goes back to the system.
 class ReusedMemory {
 public:
     ReusedMemory();
     ~ReusedMemory();
     ReusedMemory(const ReusedMemory&) = delete;
     ReusedMemory& operator=(const ReusedMemory&) = delete;
+
+    struct Chunk {
+        Chunk* Next;
+    };
+
+private:
+    Chunk* chunks_ = nullptr;
+    Chunk** const outer_;
 };

@@ -31,6 +31,16 @@ for _ in range(6):
 cursor.execute("SELECT 1").fetchall()
 """), 150)
 
+    def test_results_while_another_thread_waits(self):
+        self.assertLess(self.measure("""
+cursor.execute("SELECT pg_advisory_lock(1)")
+threading.Thread(target=connect().cursor().execute, args=["SELECT pg_advisory_lock(1)"], daemon=True).start()
+time.sleep(0.5)
+cursor.execute("SELECT i, i FROM generate_series(1, 2000000) i")
+assert resident() - before > 100
+cursor.execute("SELECT 1")
+"""), 60)
+
     def test_batches(self):
         self.assertLess(self.measure("""
 for _ in range(4):
