@@ -10,16 +10,19 @@
 #include <new>
 #include <utility>
 
-// An ordinary block of memory, but for the size of its pages. glibc takes it from the end of the heap once it has seen one of
-// that size freed: so the first call only prepares the next ones.
+// To the heap this is a block like any other, written and freed. A setting such as MADV_HUGEPAGE would stay with its memory, and
+// what the program gives back to the system would fill again by itself. The first block is not from the heap: only once glibc has
+// seen one of this size freed does it take them from there.
 std::size_t PrepareHeap() {
-    constexpr std::size_t size = 16 << 20, page = 4096;
-    void* const volatile block = std::malloc(size);  // volatile: a compiler may leave out a block that nobody uses
+    constexpr std::size_t size = 2 << 20;
+    constexpr int collapse = 25;  // MADV_COLLAPSE, which not all headers know
+    void* const block = std::malloc(2 * size);
     if (!block) return size;
-    const auto start = (reinterpret_cast<std::uintptr_t>(block) + page - 1) / page * page;
-    madvise(reinterpret_cast<void*>(start), size - page, MADV_HUGEPAGE);
+    const auto start = (reinterpret_cast<std::uintptr_t>(block) + size - 1) / size * size;
+    *reinterpret_cast<volatile char*>(start) = 0;  // the system wants to find something there
+    madvise(reinterpret_cast<void*>(start), size, collapse);
     std::free(block);
-    return size / 2;
+    return size;
 }
 
 namespace {
@@ -28,14 +31,13 @@ constexpr std::size_t FirstChunkSize = 4096;
 constexpr std::size_t FullChunkSize = 2 << 20;  // the size of a huge page, and its alignment
 
 // A large result is written once and read once. The faults of its small pages would take longer than both.
-char* MapChunk() {
-    constexpr auto size = FullChunkSize;
-    void* mapped = mmap(nullptr, 2 * size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+char* MapChunk(std::size_t size) {
+    void* mapped = mmap(nullptr, size + FullChunkSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (mapped == MAP_FAILED) throw std::bad_alloc();
     auto* start = static_cast<char*>(mapped);
-    const auto before = -reinterpret_cast<std::uintptr_t>(start) % size;
+    const auto before = -reinterpret_cast<std::uintptr_t>(start) % FullChunkSize;
     if (before != 0) munmap(start, before);
-    munmap(start + before + size, size - before);
+    munmap(start + before + size, FullChunkSize - before);
     start += before;
     madvise(start, size, MADV_HUGEPAGE);
 #ifdef MADV_POPULATE_WRITE
@@ -47,22 +49,20 @@ char* MapChunk() {
 thread_local ReusedMemory::Chunk** spare = nullptr;  // those of the thread's ReusedMemory
 
 char* AllocateChunk(std::size_t size) {
-    if (size == FullChunkSize) {
-        if (!spare || !*spare) return MapChunk();
-        return reinterpret_cast<char*>(std::exchange(*spare, (*spare)->Next));
-    }
+    if (size == FullChunkSize && spare && *spare) return reinterpret_cast<char*>(std::exchange(*spare, (*spare)->Next));
+    if (size >= FullChunkSize) return MapChunk(size);
     auto* memory = static_cast<char*>(std::malloc(size));
     if (!memory) throw std::bad_alloc();
     return memory;
 }
 
 void FreeChunk(char* memory, std::size_t size) {
-    if (size != FullChunkSize) {
+    if (size < FullChunkSize) {
         std::free(memory);
-    } else if (spare) {
+    } else if (size == FullChunkSize && spare) {
         *spare = new (memory) ReusedMemory::Chunk{*spare};
     } else {
-        munmap(memory, FullChunkSize);
+        munmap(memory, size);
     }
 }
 
@@ -100,6 +100,8 @@ void Arena::Grow(std::size_t size) {
 }
 
 void Arena::AddChunk(std::size_t size) {
+    constexpr std::size_t page = 64 << 10;  // no system has larger ones
+    if (size > FullChunkSize) size = (size + page - 1) / page * page;
     chunks_.reserve(chunks_.size() + 1);
     next_ = AllocateChunk(size);
     end_ = next_ + size;

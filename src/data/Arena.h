@@ -39,7 +39,7 @@ private:
     char* end_ = nullptr;
 };
 
-// Makes the next part of the heap one of huge pages, where there are any: many values of some kilobytes then come without a page
+// Makes the next part of the heap one huge page, where the system can: many values of some kilobytes then come without a page
 // fault for each. Returns the size of that part.
 std::size_t PrepareHeap();
 
