@@ -25,6 +25,12 @@ std::size_t PrepareHeap() {
     return size;
 }
 
+// Stands in front of its memory: while a program's values are made, nothing else should come to lie between them in the heap.
+struct Arena::Chunk {
+    Chunk* Next;
+    std::size_t Size;  // with this
+};
+
 namespace {
 
 constexpr std::size_t FirstChunkSize = 4096;
@@ -46,23 +52,23 @@ char* MapChunk(std::size_t size) {
     return start;
 }
 
-thread_local ReusedMemory::Chunk** spare = nullptr;  // those of the thread's ReusedMemory
+thread_local Arena::Chunk** spare = nullptr;  // those of the thread's ReusedMemory
 
-char* AllocateChunk(std::size_t size) {
-    if (size == FullChunkSize && spare && *spare) return reinterpret_cast<char*>(std::exchange(*spare, (*spare)->Next));
+void* AllocateChunk(std::size_t size) {
+    if (size == FullChunkSize && spare && *spare) return std::exchange(*spare, (*spare)->Next);
     if (size >= FullChunkSize) return MapChunk(size);
-    auto* memory = static_cast<char*>(std::malloc(size));
+    void* memory = std::malloc(size);
     if (!memory) throw std::bad_alloc();
     return memory;
 }
 
-void FreeChunk(char* memory, std::size_t size) {
-    if (size < FullChunkSize) {
-        std::free(memory);
-    } else if (size == FullChunkSize && spare) {
-        *spare = new (memory) ReusedMemory::Chunk{*spare};
+void FreeChunk(Arena::Chunk* chunk) {
+    if (chunk->Size < FullChunkSize) {
+        std::free(chunk);
+    } else if (chunk->Size == FullChunkSize && spare) {
+        chunk->Next = std::exchange(*spare, chunk);
     } else {
-        munmap(memory, size);
+        munmap(chunk, chunk->Size);
     }
 }
 
@@ -84,32 +90,32 @@ std::string_view Arena::Copy(std::string_view text) {
 }
 
 bool Arena::Contains(const char* memory) const {
-    return std::ranges::any_of(chunks_, [memory](const Chunk& chunk) {
-        return !std::less<>()(memory, chunk.Memory) && std::less<>()(memory, chunk.Memory + chunk.Size);
-    });
+    for (const Chunk* chunk = chunks_; chunk; chunk = chunk->Next) {
+        const auto* start = reinterpret_cast<const char*>(chunk);
+        if (!std::less<>()(memory, start) && std::less<>()(memory, start + chunk->Size)) return true;
+    }
+    return false;
 }
 
 void Arena::Reserve(std::size_t size) {
-    if (size > static_cast<std::size_t>(end_ - next_)) AddChunk(size);
+    if (size > static_cast<std::size_t>(end_ - next_)) AddChunk(size + sizeof(Chunk));
 }
 
 // Chunks grow with the result, so that neither a small one wastes memory nor a large one takes many steps.
 void Arena::Grow(std::size_t size) {
-    const auto grown = chunks_.empty() ? FirstChunkSize : std::min(chunks_.back().Size * 4, FullChunkSize);
-    AddChunk(std::max(size, grown));
+    const auto grown = chunks_ ? std::min(chunks_->Size * 4, FullChunkSize) : FirstChunkSize;
+    AddChunk(std::max(size + sizeof(Chunk), grown));
 }
 
 void Arena::AddChunk(std::size_t size) {
     constexpr std::size_t page = 64 << 10;  // no system has larger ones
     if (size > FullChunkSize) size = (size + page - 1) / page * page;
-    chunks_.reserve(chunks_.size() + 1);
-    next_ = AllocateChunk(size);
-    end_ = next_ + size;
-    chunks_.push_back({next_, size});
+    chunks_ = new (AllocateChunk(size)) Chunk{chunks_, size};
+    next_ = reinterpret_cast<char*>(chunks_ + 1);
+    end_ = reinterpret_cast<char*>(chunks_) + size;
 }
 
 void Arena::Clear() {
-    for (const auto& chunk : chunks_) FreeChunk(chunk.Memory, chunk.Size);
-    chunks_.clear();
+    while (chunks_) FreeChunk(std::exchange(chunks_, chunks_->Next));
     next_ = end_ = nullptr;
 }

@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <string_view>
-#include <vector>
 
 // Memory that lives as long as the store: texts and rows. Only the owner of the connection's mutex allocates.
 class Arena {
@@ -26,15 +25,13 @@ public:
     void Reserve(std::size_t size);
     void Clear();
 
+    struct Chunk;
+
 private:
     void Grow(std::size_t size);
     void AddChunk(std::size_t size);
 
-    struct Chunk {
-        char* Memory;
-        std::size_t Size;
-    };
-    std::vector<Chunk> chunks_;
+    Chunk* chunks_ = nullptr;  // the newest one, which knows the others
     char* next_ = nullptr;
     char* end_ = nullptr;
 };
@@ -52,11 +49,7 @@ public:
     ReusedMemory(const ReusedMemory&) = delete;
     ReusedMemory& operator=(const ReusedMemory&) = delete;
 
-    struct Chunk {
-        Chunk* Next;
-    };
-
 private:
-    Chunk* chunks_ = nullptr;
-    Chunk** const outer_;
+    Arena::Chunk* chunks_ = nullptr;
+    Arena::Chunk** const outer_;
 };

@@ -17,7 +17,8 @@ before = resident()
 
 @unittest.skipIf("asan" in os.environ.get("LD_PRELOAD", ""), "the sanitizer keeps freed memory, and needs a lot of it")
 class MemoryTest(unittest.TestCase):
-    """What a large result or batch has taken serves the next one, and what is too large for the process is told."""
+    """What a large result has taken goes back to the system, what a batch has taken serves the next one, and what is too large
+    for the process is told."""
 
     def measure(self, program):
         return int(run_program(RESIDENT + program + "print(resident() - before)"))
@@ -29,7 +30,7 @@ for _ in range(6):
     assert len(rows) == 10000 and resident() - before > 150
     del rows
 cursor.execute("SELECT 1").fetchall()
-"""), 150)
+"""), 40)
 
     def test_results_while_another_thread_waits(self):
         self.assertLess(self.measure("""
