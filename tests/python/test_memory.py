@@ -27,9 +27,11 @@ class MemoryTest(unittest.TestCase):
         self.assertLess(self.measure("""
 for _ in range(6):
     rows = cursor.execute("SELECT repeat('x', 10000) || i FROM generate_series(1, 10000) i").fetchall()
-    assert len(rows) == 10000 and resident() - before > 150
+    assert len(rows) == 10000
     del rows
 cursor.execute("SELECT 1").fetchall()
+import resource
+assert resource.getrusage(resource.RUSAGE_SELF).ru_maxrss >> 10 > before + 150
 """), 40)
 
     def test_results_while_another_thread_waits(self):
