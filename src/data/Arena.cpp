@@ -3,35 +3,33 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
-#include <memory>
-#include <mutex>
 #include <new>
+#include <utility>
 
-#include "runtime/Sync.h"
-
-// glibc gives the end of the heap back to the system when it is larger than twice the largest mapped block that was ever freed.
-// So each result of some megabytes would pay for its pages again, three times what reading it takes.
+// To the heap this is a block like any other, written and freed. A setting such as MADV_HUGEPAGE would stay with its memory, and
+// what the program gives back to the system would fill again by itself. The first block is not from the heap: only once glibc has
+// seen one of this size freed does it take them from there.
 std::size_t PrepareHeap() {
-    constexpr std::size_t size = 16 << 20, page = 4096;
-#ifdef __GLIBC__
-    static std::atomic<bool> isPrepared;
-    if (!isPrepared.exchange(true)) {
-        void* volatile mapped = std::malloc(size);  // volatile: a compiler may leave out a block that nobody uses
-        std::free(mapped);
-    }
-    void* const volatile block = std::malloc(size);  // now at the end of the heap, where it stays when it is free
+    constexpr std::size_t size = 2 << 20;
+    constexpr int collapse = 25;  // MADV_COLLAPSE, which not all headers know
+    void* const block = std::malloc(2 * size);
     if (!block) return size;
-    const auto start = (reinterpret_cast<std::uintptr_t>(block) + page - 1) / page * page;
-    madvise(reinterpret_cast<void*>(start), size - page, MADV_HUGEPAGE);
+    const auto start = (reinterpret_cast<std::uintptr_t>(block) + size - 1) / size * size;
+    *reinterpret_cast<volatile char*>(start) = 0;  // the system wants to find something there
+    madvise(reinterpret_cast<void*>(start), size, collapse);
     std::free(block);
-#endif
-    return size / 2;
+    return size;
 }
+
+// Stands in front of its memory: while a program's values are made, nothing else should come to lie between them in the heap.
+struct Arena::Chunk {
+    Chunk* Next;
+    std::size_t Size;  // with this
+};
 
 namespace {
 
@@ -39,14 +37,13 @@ constexpr std::size_t FirstChunkSize = 4096;
 constexpr std::size_t FullChunkSize = 2 << 20;  // the size of a huge page, and its alignment
 
 // A large result is written once and read once. The faults of its small pages would take longer than both.
-char* MapChunk() {
-    constexpr auto size = FullChunkSize;
-    void* mapped = mmap(nullptr, 2 * size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+char* MapChunk(std::size_t size) {
+    void* mapped = mmap(nullptr, size + FullChunkSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (mapped == MAP_FAILED) throw std::bad_alloc();
     auto* start = static_cast<char*>(mapped);
-    const auto before = -reinterpret_cast<std::uintptr_t>(start) % size;
+    const auto before = -reinterpret_cast<std::uintptr_t>(start) % FullChunkSize;
     if (before != 0) munmap(start, before);
-    munmap(start + before + size, size - before);
+    munmap(start + before + size, FullChunkSize - before);
     start += before;
     madvise(start, size, MADV_HUGEPAGE);
 #ifdef MADV_POPULATE_WRITE
@@ -55,68 +52,33 @@ char* MapChunk() {
     return start;
 }
 
-// Full chunks of results that are gone, for the next ones.
-class SpareChunks {
-public:
-    char* Take() {
-        std::lock_guard lock(ProcessMutex<SpareChunks>());
-        if (chunks_.empty()) return nullptr;
-        char* memory = chunks_.back();
-        chunks_.pop_back();
-        return memory;
-    }
-    void Keep(char* memory) noexcept {
-        std::lock_guard lock(ProcessMutex<SpareChunks>());
-        if (reusers_ > 0 || chunks_.size() < KeptCount) {
-            try {
-                return chunks_.push_back(memory);
-            } catch (const std::bad_alloc&) {
-            }
-        }
-        munmap(memory, FullChunkSize);
-    }
+thread_local Arena::Chunk** spare = nullptr;  // those of the thread's ReusedMemory
 
-    void AddReusers(int count) {
-        std::lock_guard lock(ProcessMutex<SpareChunks>());
-        if ((reusers_ += count) > 0 || chunks_.size() <= KeptCount) return;
-        for (; chunks_.size() > KeptCount; chunks_.pop_back()) munmap(chunks_.back(), FullChunkSize);
-    }
-
-private:
-    static constexpr std::size_t KeptCount = 8;
-
-    std::vector<char*> chunks_;
-    int reusers_ = 0;
-};
-
-// Never destroyed: results may outlive every static object.
-SpareChunks& Spare() {
-    static std::atomic<SpareChunks*> chunks;
-    return MakeOnce(chunks, [] { return std::make_unique<SpareChunks>(); });
-}
-
-char* AllocateChunk(std::size_t size) {
-    if (size == FullChunkSize) {
-        char* spare = Spare().Take();
-        return spare ? spare : MapChunk();
-    }
-    auto* memory = static_cast<char*>(std::malloc(size));
+void* AllocateChunk(std::size_t size) {
+    if (size == FullChunkSize && spare && *spare) return std::exchange(*spare, (*spare)->Next);
+    if (size >= FullChunkSize) return MapChunk(size);
+    void* memory = std::malloc(size);
     if (!memory) throw std::bad_alloc();
     return memory;
 }
 
-void FreeChunk(char* memory, std::size_t size) {
-    if (size != FullChunkSize) {
-        std::free(memory);
+void FreeChunk(Arena::Chunk* chunk) {
+    if (chunk->Size < FullChunkSize) {
+        std::free(chunk);
+    } else if (chunk->Size == FullChunkSize && spare) {
+        chunk->Next = std::exchange(*spare, chunk);
     } else {
-        Spare().Keep(memory);
+        munmap(chunk, chunk->Size);
     }
 }
 
 }  // namespace
 
-ReusedMemory::ReusedMemory() { Spare().AddReusers(1); }
-ReusedMemory::~ReusedMemory() { Spare().AddReusers(-1); }
+ReusedMemory::ReusedMemory() : outer_(std::exchange(spare, &chunks_)) {}
+ReusedMemory::~ReusedMemory() {
+    spare = outer_;
+    while (chunks_) munmap(std::exchange(chunks_, chunks_->Next), FullChunkSize);
+}
 
 Arena::~Arena() { Clear(); }
 
@@ -128,30 +90,32 @@ std::string_view Arena::Copy(std::string_view text) {
 }
 
 bool Arena::Contains(const char* memory) const {
-    return std::ranges::any_of(chunks_, [memory](const Chunk& chunk) {
-        return !std::less<>()(memory, chunk.Memory) && std::less<>()(memory, chunk.Memory + chunk.Size);
-    });
+    for (const Chunk* chunk = chunks_; chunk; chunk = chunk->Next) {
+        const auto* start = reinterpret_cast<const char*>(chunk);
+        if (!std::less<>()(memory, start) && std::less<>()(memory, start + chunk->Size)) return true;
+    }
+    return false;
 }
 
 void Arena::Reserve(std::size_t size) {
-    if (size > static_cast<std::size_t>(end_ - next_)) AddChunk(size);
+    if (size > static_cast<std::size_t>(end_ - next_)) AddChunk(size + sizeof(Chunk));
 }
 
 // Chunks grow with the result, so that neither a small one wastes memory nor a large one takes many steps.
 void Arena::Grow(std::size_t size) {
-    const auto grown = chunks_.empty() ? FirstChunkSize : std::min(chunks_.back().Size * 4, FullChunkSize);
-    AddChunk(std::max(size, grown));
+    const auto grown = chunks_ ? std::min(chunks_->Size * 4, FullChunkSize) : FirstChunkSize;
+    AddChunk(std::max(size + sizeof(Chunk), grown));
 }
 
 void Arena::AddChunk(std::size_t size) {
-    chunks_.reserve(chunks_.size() + 1);
-    next_ = AllocateChunk(size);
-    end_ = next_ + size;
-    chunks_.push_back({next_, size});
+    constexpr std::size_t page = 64 << 10;  // no system has larger ones
+    if (size > FullChunkSize) size = (size + page - 1) / page * page;
+    chunks_ = new (AllocateChunk(size)) Chunk{chunks_, size};
+    next_ = reinterpret_cast<char*>(chunks_ + 1);
+    end_ = reinterpret_cast<char*>(chunks_) + size;
 }
 
 void Arena::Clear() {
-    for (const auto& chunk : chunks_) FreeChunk(chunk.Memory, chunk.Size);
-    chunks_.clear();
+    while (chunks_) FreeChunk(std::exchange(chunks_, chunks_->Next));
     next_ = end_ = nullptr;
 }

@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <string_view>
-#include <vector>
 
 // Memory that lives as long as the store: texts and rows. Only the owner of the connection's mutex allocates.
 class Arena {
@@ -26,29 +25,31 @@ public:
     void Reserve(std::size_t size);
     void Clear();
 
+    struct Chunk;
+
 private:
     void Grow(std::size_t size);
     void AddChunk(std::size_t size);
 
-    struct Chunk {
-        char* Memory;
-        std::size_t Size;
-    };
-    std::vector<Chunk> chunks_;
+    Chunk* chunks_ = nullptr;  // the newest one, which knows the others
     char* next_ = nullptr;
     char* end_ = nullptr;
 };
 
-// Makes the next part of the heap one of huge pages, where there are any: many values of some kilobytes then come without a page
+// Makes the next part of the heap one huge page, where the system can: many values of some kilobytes then come without a page
 // fault for each. Returns the size of that part.
 std::size_t PrepareHeap();
 
-// As long as such an object lives, freed results leave all their memory to the next ones. Afterwards most of it goes back to
-// the system.
+// As long as such an object lives, results that its thread frees leave their memory to those that it reads. What is left at the
+// end goes back to the system.
 class ReusedMemory {
 public:
     ReusedMemory();
     ~ReusedMemory();
     ReusedMemory(const ReusedMemory&) = delete;
     ReusedMemory& operator=(const ReusedMemory&) = delete;
+
+private:
+    Arena::Chunk* chunks_ = nullptr;
+    Arena::Chunk** const outer_;
 };

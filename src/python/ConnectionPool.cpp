@@ -23,7 +23,7 @@ struct Pooling {
     TPgConnectionPoolManager* Manager = nullptr;
 };
 
-std::map<std::int64_t, Pooling> poolings;
+auto& poolings = *new std::map<std::int64_t, Pooling>;  // never freed, as some programs end Python behind all static objects
 Pooling& GetPooling() { return poolings[GetInterpreterId()]; }
 
 // A server takes note of sessions that end without a word. One that does not answer holds up nobody. Connections that are closed

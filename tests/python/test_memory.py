@@ -17,7 +17,8 @@ before = resident()
 
 @unittest.skipIf("asan" in os.environ.get("LD_PRELOAD", ""), "the sanitizer keeps freed memory, and needs a lot of it")
 class MemoryTest(unittest.TestCase):
-    """What a large result or batch has taken serves the next one, and what is too large for the process is told."""
+    """What a large result has taken goes back to the system, what a batch has taken serves the next one, and what is too large
+    for the process is told."""
 
     def measure(self, program):
         return int(run_program(RESIDENT + program + "print(resident() - before)"))
@@ -26,10 +27,22 @@ class MemoryTest(unittest.TestCase):
         self.assertLess(self.measure("""
 for _ in range(6):
     rows = cursor.execute("SELECT repeat('x', 10000) || i FROM generate_series(1, 10000) i").fetchall()
-    assert len(rows) == 10000 and resident() - before > 150
+    assert len(rows) == 10000
     del rows
 cursor.execute("SELECT 1").fetchall()
-"""), 150)
+import resource
+assert resource.getrusage(resource.RUSAGE_SELF).ru_maxrss >> 10 > before + 150
+"""), 40)
+
+    def test_results_while_another_thread_waits(self):
+        self.assertLess(self.measure("""
+cursor.execute("SELECT pg_advisory_lock(1)")
+threading.Thread(target=connect().cursor().execute, args=["SELECT pg_advisory_lock(1)"], daemon=True).start()
+time.sleep(0.5)
+cursor.execute("SELECT i, i FROM generate_series(1, 2000000) i")
+assert resident() - before > 100
+cursor.execute("SELECT 1")
+"""), 60)
 
     def test_batches(self):
         self.assertLess(self.measure("""

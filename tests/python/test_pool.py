@@ -5,7 +5,7 @@ import time
 import unittest
 
 import postgresql
-from database import DatabaseTest, connect, psql, run_program
+from database import DatabaseTest, connect, psql, run_bare_program, run_program
 from postgresql import connection_pool
 
 
@@ -266,6 +266,21 @@ connection.close()
 print(time.time())
 """))
         self.assertLess(time.time() - began, 20)
+
+    def test_a_program_that_ends_python_last(self):
+        """Such a host of Python has its own functions run at the end, behind the end of all libraries that were loaded later."""
+        self.assertEqual(run_bare_program("""
+import atexit, ctypes
+host = ctypes.PyDLL(None)
+host.__cxa_atexit(host.Py_FinalizeEx, None, None)
+
+import postgresql
+from database import connect
+postgresql.connection_pool.enabled = True
+atexit.register(lambda: print(connect().cursor().execute("SELECT 1").fetchall(), postgresql.connection_pool.enabled))
+connect().close()
+host.exit(0)
+"""), "[(1,)] False\n")
 
     def test_the_end_is_nothing_for_the_log_of_the_server(self):
         path = os.path.join(psql("SHOW data_directory"), "..", "log")
