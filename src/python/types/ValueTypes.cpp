@@ -41,7 +41,7 @@ constexpr ValueType types[] = {
     {&PolygonType, dbPolygon, dtPgPolygon, NewPolygon, GeometricToVariant, Create<PolygonType>, "Polygon",
      "Creates a `polygon` from a list of `point` objects or its text."},
     {&NumericType, dbNumeric, dtPgNumeric, NewNumeric, NumericToVariant, Create<NumericType>, "Numeric",
-     "Creates a `numeric` from an `int`, a `float`, or a text such as `str()` gives of a\r\n`decimal.Decimal`."},
+     "Creates a `numeric` from a `float`, an `int` of 64 bits, or the `str()` of any `int` or `Decimal`."},
     {&VectorType, dbVector, dtVector, NewVector, VectorToVariant, Create<VectorType>, "Vector",
      "Creates a `vector` from a list or tuple of numbers, or its text."},
     {&HalfVectorType, dbHalfVec, dtHalfVector, NewHalfVector, VectorToVariant, Create<HalfVectorType>, "Halfvec",
