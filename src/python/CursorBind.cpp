@@ -310,7 +310,8 @@ Variant PythonToVariant(PyObject* value) {
             int isTooLarge = 0;
             const long long number = PyLong_AsLongLongAndOverflow(value, &isTooLarge);
             if (isTooLarge) {
-                throw Exception("cannot create value from the int object: it does not fit into 64 bits. Pass its text");
+                throw Exception(
+                    "cannot create value from the int object: it does not fit into 64 bits. Pass postgresql.numeric(str(value))");
             }
             if (number == -1 && PyErr_Occurred()) throw PythonError{};
             return std::int64_t{number};

@@ -843,7 +843,7 @@ class ParameterTypeTest(DatabaseTest):
                 (lambda: self.cursor.execute(insert, (float("nan"),)), 'Parameter "amount": "NaN" is an invalid integer'),
                 (lambda: self.cursor.execute("SELECT to_json(:a), :b::int", (1, "x")), 'invalid input syntax for type integer: "x"'),
                 (lambda: self.cursor.execute(insert, (2 ** 63,)),
-                 "cannot create value from the int object: it does not fit into 64 bits. Pass its text")]:
+                 "cannot create value from the int object: it does not fit into 64 bits. Pass postgresql.numeric(str(value))")]:
             with self.assertRaises(postgresql.Error) as raised:
                 run()
             self.assertEqual(str(raised.exception), message)
