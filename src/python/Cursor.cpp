@@ -414,7 +414,7 @@ PyMethodDef methods[] = {
      "statements in one text take no values.\r\n"
      "\r\n"
      "Beside a column, compared with it or put into it, a value takes the column's type. Anywhere\r\n"
-     "else it means what it would mean if it were written there.\r\n"
+     "else it is what its constant in SQL is. It is never a name: `ORDER BY :v` sorts by nothing.\r\n"
      "\r\n"
      "`Decimal`, `UUID`, `timedelta`, lists, dicts, `bytearray`, and integers of NumPy or beyond 64\r\n"
      "bits are refused, and the error says what to pass instead. For a list, write one marker for\r\n"
