@@ -62,7 +62,7 @@ THE WAY TO THE SERVER
 IP Version - "ivIPv4", which is the default, "ivIPv6" or "ivIPBoth".
 Use SSH - `True` goes through an SSH server: SSH Host Name, SSH Port, SSH User Name, and SSH
     Password or SSH Client Key with SSH Client Key Password. SSH Server Key is the file with
-    its public key; without one it is learned at first and kept in SSH Storage Path.
+    its public key; else it is learned at first, and kept for you or in SSH Storage Path.
 Proxy Host Name, Proxy Port, Proxy User Name, Proxy Password - an HTTP proxy.
 Use Http - `True` goes through a script on a web server: Http Url, Http User Name, and Http
     Password.

@@ -71,10 +71,10 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
     ChainOptions chain = rules.Chain;
     chain.Purpose = isServer ? TQsCertificateExtensions::ServerAuthentication : TQsCertificateExtensions::ClientAuthentication;
     chain.HostName = isServer ? GetExpectedHost(options) : "";
-    std::string lastList;  // for the error
+    std::string firstList;  // of the last certificate, for the error: it may have taken all the time
     if (chain.ObtainCRL) {
-        chain.ObtainCRL = [&](const std::string& url, const TQsCertificate& issuer) {
-            if (IsCRLAddressRead(url)) lastList = ": " + ShowSetting(url);
+        chain.ObtainCRL = [&, before = &own](const std::string& url, const TQsCertificate& issuer) mutable {
+            if (IsCRLAddressRead(url) && std::exchange(before, &issuer) != &issuer) firstList = ": " + ShowSetting(url);
             return rules.Chain.ObtainCRL(url, issuer);
         };
     }
@@ -108,7 +108,7 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
     if (rules.OnCertificateValidation) rules.OnCertificateValidation(certificates, errors);
     forgive(errors);
     for (const auto& [status, code] : failures) {
-        const std::string list = status == csCRLNotFound || status == csCRLIsNotValid ? lastList : "";
+        const std::string list = status == csCRLNotFound || status == csCRLIsNotValid ? firstList : "";
         if (errors.Contains(status))
             throw EQsAlertError(TQsAlertDescription::adBadCertificate, code, QsErrorMessage(code) + list);
     }

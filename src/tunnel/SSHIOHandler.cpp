@@ -278,7 +278,11 @@ std::unique_ptr<TVkIOHandle> OpenTunnel(const TransportPlan& plan, const TSshCon
     connection->Connect(std::move(vio), deadline);
     gateways.Remember();
     auto channel = connection->OpenDirectTcpipChannel(plan.Host, plan.Port, "localhost", 4000);
-    channel->WaitForOpen(deadline);
+    try {
+        channel->WaitForOpen(deadline);
+    } catch (const EQsError& error) {
+        throw EQsError(error.ErrorCode, "The SSH server cannot connect to " + plan.Host + ": " + error.what());
+    }
     return std::make_unique<Tunnel>(std::move(connection), std::move(channel));
 }
 

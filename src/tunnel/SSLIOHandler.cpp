@@ -290,7 +290,9 @@ template <class Action> auto WithUsualErrors(Action action) {
         throw SocketException(failure.what(), EAGAIN);
     } catch (const EQsError& failure) {
         if (failure.ErrorCode != seCertNotTrusted) throw;
-        throw EQsError(seCertNotTrusted, std::string(failure.what()) + ". Set SSL CA Cert to the file of its authority");
+        throw EQsError(seCertNotTrusted,
+                       std::string(failure.what()) +
+                           ". Set SSL CA Cert to the file of its authority; for Http Url, this machine must trust it");
     }
 }
 

@@ -164,7 +164,7 @@ os._exit(0)
                 self.connect(IPVersion=version)
 
     def test_a_database_that_cannot_be_reached(self):
-        with self.assertRaisesRegex(postgresql.OperationalError, "Connection refused"):
+        with self.assertRaisesRegex(postgresql.OperationalError, "SSH server cannot connect to .+: Connection refused"):
             self.connect(Port=1)
 
 

@@ -171,7 +171,7 @@ def create(folder, url="http://localhost:1"):
     change_signature(make.path("changed_signature.crt"))
     change_signature(make.path("changed_signature.chain.crt"))
     make.server("revoked", crlDistributionPoints="URI:%s/root.crl" % url)
-    make.server("unreachable_crl", crlDistributionPoints="URI:%s/missing.crl" % url)
+    make.server("unreachable_crl", crlDistributionPoints="URI:{0}/missing.crl,URI:{0}/also_missing.crl".format(url))
     make.server("expired_crl", crlDistributionPoints="URI:%s/expired.crl" % url)
 
     make.openssl("ca", "-config", "root.cnf", "-revoke", "revoked.crt")
