@@ -106,8 +106,10 @@ std::optional<int> TConnectionStringParam::FindMember(std::string_view text) con
     for (std::size_t i = 0; i < Members.size(); ++i) {
         if (EqualsNoCase(Members[i], text) || EqualsNoCase(MemberName(i), text)) return static_cast<int>(i);
     }
-    if (OnlyMembers) RaiseInvalid(text, "is not one of its values");
-    return std::nullopt;
+    if (!OnlyMembers) return std::nullopt;
+    std::string members;
+    for (const auto member : Members) AddToList(members, member);
+    RaiseInvalid(text, "is none of " + members);
 }
 
 std::string_view TConnectionStringParam::MemberName(std::size_t ordinal) const {

@@ -2,6 +2,7 @@
 
 #include "pki/TrustStore.h"
 #include "runtime/SecretText.h"
+#include "runtime/Text.h"
 #include "tls/SecurityOptions.h"
 
 using enum TQsCertificateStatus;
@@ -71,10 +72,10 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
     ChainOptions chain = rules.Chain;
     chain.Purpose = isServer ? TQsCertificateExtensions::ServerAuthentication : TQsCertificateExtensions::ClientAuthentication;
     chain.HostName = isServer ? GetExpectedHost(options) : "";
-    std::string firstList;  // of the last certificate, for the error: it may have taken all the time
+    std::string lists;  // that were asked for: a firewall must let them through
     if (chain.ObtainCRL) {
-        chain.ObtainCRL = [&, before = &own](const std::string& url, const TQsCertificate& issuer) mutable {
-            if (IsCRLAddressRead(url) && std::exchange(before, &issuer) != &issuer) firstList = ": " + ShowSetting(url);
+        chain.ObtainCRL = [&](const std::string& url, const TQsCertificate& issuer) {
+            if (IsCRLAddressRead(url)) AddToList(lists, ShowSetting(url));
             return rules.Chain.ObtainCRL(url, issuer);
         };
     }
@@ -108,8 +109,9 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
     if (rules.OnCertificateValidation) rules.OnCertificateValidation(certificates, errors);
     forgive(errors);
     for (const auto& [status, code] : failures) {
-        const std::string list = status == csCRLNotFound || status == csCRLIsNotValid ? firstList : "";
-        if (errors.Contains(status))
-            throw EQsAlertError(TQsAlertDescription::adBadCertificate, code, QsErrorMessage(code) + list);
+        if (!errors.Contains(status)) continue;
+        const bool isAboutLists = !lists.empty() && (status == csCRLNotFound || status == csCRLIsNotValid);
+        throw EQsAlertError(TQsAlertDescription::adBadCertificate, code,
+                            QsErrorMessage(code) + (isAboutLists ? ": " + lists : ""));
     }
 }

@@ -130,7 +130,7 @@ class TlsTest(unittest.TestCase):
                 ("unknown_critical", "unknown critical extension"),
                 ("changed_signature", "signature is not valid"),
                 ("revoked", "revoked"),
-                ("unreachable_crl", "CRL is not found: http://.*/missing.crl$"),
+                ("unreachable_crl", "CRL is not found: http://.*/missing.crl, http://.*/also_missing.crl$"),
                 ("expired_crl", "CRL is not valid: http://localhost:%d/" % self.list_port)):
             with self.subTest(name):
                 self.configure(name)

@@ -125,8 +125,8 @@ TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
         {"Password='a;b'", noPair},
         {"Port=abc", "Invalid connection parameter or value:\r\n  Port=abc\r\n\"abc\" is an invalid integer"},
         {"Fast=yes", "Invalid connection parameter or value:\r\n  Fast=yes\r\n\"yes\" is not a valid boolean."},
-        {"Safety=pink", "Invalid connection parameter or value:\r\n  Safety=pink\r\n\"pink\" is not one of its values"},
-        {"Safety=", "Invalid connection parameter or value:\r\n  Safety=\r\n\"\" is not one of its values"},
+        {"Safety=pink", "Invalid connection parameter or value:\r\n  Safety=pink\r\n\"pink\" is none of coRed, coGreen, coBlue"},
+        {"Safety=", "Invalid connection parameter or value:\r\n  Safety=\r\n\"\" is none of coRed, coGreen, coBlue"},
     };
     for (const auto& [text, message] : cases) EXPECT_EQ(Read("Port", text), message);
 }
