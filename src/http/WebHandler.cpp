@@ -1,6 +1,5 @@
 #include "http/WebHandler.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "runtime/Error.h"

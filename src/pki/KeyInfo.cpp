@@ -1,6 +1,5 @@
 #include "pki/KeyInfo.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "crypto/Der.h"

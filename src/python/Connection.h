@@ -1,9 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
-#include <string>
-#include <string_view>
 #include <unordered_set>
 
 #include "pg/session/Connection.h"

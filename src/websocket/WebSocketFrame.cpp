@@ -1,7 +1,5 @@
 #include "websocket/WebSocketFrame.h"
 
-#include <algorithm>
-
 using enum TQsWebSocketFrameType;
 
 namespace {
