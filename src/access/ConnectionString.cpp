@@ -171,7 +171,7 @@ void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_v
             throw EConnectionStringError("Connection parameter can't be added twice: " + std::string(piece.Name));
         names.push_back(piece.Name);
         if (!piece.Value.empty()) given.push_back(last);
-        CheckSeparators(*last, piece.Value, piece.From == Plain);
+        if (piece.From == Plain || !last->Secret) CheckSeparators(*last, piece.Value, piece.From == Plain);
         SetParamText(settings, *last, piece.Value);
     };
     std::ranges::for_each(SplitPieces(text), apply);
@@ -208,8 +208,8 @@ void TConnectionStringBuilder::RaiseUnknown(std::string_view name, const TConnec
 }
 
 // "Schema=shop, SSL Mode=..." is one pair, and the session would go without encryption; or messages would show a password that
-// stands there. So no value names a protection, in quotes or not, nor another password. Only passwords and addresses have an
-// equal sign of their own without quotes, and none behind a blank; that of an address may stand behind the name of a parameter.
+// stands there. So no value names a protection or a password, and without quotes only passwords and addresses have an equal sign,
+// with no blank in front of it. A password in quotes or in an argument of its own may be anything.
 void TConnectionStringBuilder::CheckSeparators(const TConnectionStringParam& param, std::string_view value, bool isPlain) const {
     constexpr std::size_t longestName = 40;
     for (std::size_t end = 0; (end = value.find_first_of("=:", end)) != value.npos; ++end) {

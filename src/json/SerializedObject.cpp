@@ -5,8 +5,6 @@
 #include <cstdlib>
 #include <typeinfo>
 
-#include "runtime/Error.h"
-
 namespace {
 
 std::string ClassNameOf(const TSerializedObject& object) {

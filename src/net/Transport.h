@@ -2,7 +2,6 @@
 
 #include <memory>
 #include <stop_token>
-#include <string>
 
 #include "net/ConnectionOptions.h"
 #include "runtime/EventHandler.h"

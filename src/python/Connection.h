@@ -1,8 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <string>
-#include <string_view>
 #include <unordered_set>
 
 #include "pg/session/Connection.h"

@@ -8,7 +8,6 @@
 
 #include "pg/format/Encoders.h"
 #include "pg/format/TextReader.h"
-#include "pg/format/ValueObject.h"
 #include "pg/values/TimeLiteral.h"
 #include "pg/values/TimeStamp.h"
 #include "python/Boundary.h"

@@ -116,7 +116,7 @@ struct LexerConfig {
 // Symbols, keywords and comments as above; both kinds of quotes make strings.
 extern const LexerConfig BaseLexer;
 
-// Cuts a text into lexemes: the one tokenizer under SQL, connection strings, filters and JSON.
+// Cuts a text into lexemes: the one tokenizer under SQL, filters and JSON.
 class TParser {
 public:
     // The text must outlive the lexer.

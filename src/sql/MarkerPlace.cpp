@@ -27,8 +27,8 @@ bool Compares(const SqlLexem& lexem) { return lexem.Is("=", "<>", "!=", "<", "<=
 
 // These take values of any type, and the server does not take them for texts as it does 'a'.
 bool TakesAnyType(const SqlLexem& function) {
-    return function.Is("CONCAT", "CONCAT_WS", "FORMAT") || function.Is("JSON_BUILD_ARRAY", "JSON_BUILD_OBJECT") ||
-           function.Is("JSONB_BUILD_ARRAY", "JSONB_BUILD_OBJECT");
+    return function.Is("CONCAT", "CONCAT_WS", "FORMAT", "JSON_BUILD_ARRAY", "JSON_BUILD_OBJECT", "JSONB_BUILD_ARRAY",
+                       "JSONB_BUILD_OBJECT");
 }
 
 // For the AND of a BETWEEN that word.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <iostream>
+#include <istream>
 
 #include "runtime/AsyncEvents.h"
 #include "runtime/FunctionRef.h"

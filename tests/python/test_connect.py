@@ -103,7 +103,7 @@ class LoginTest(unittest.TestCase):
     def test_any_password_works_as_a_keyword_argument(self):
         psql("DROP ROLE IF EXISTS odd; CREATE ROLE odd LOGIN")
         for password in ('semi;colon="x"', '"quoted"', "a/*b", " blanks ", "it's \\ back", "пароль", "--", "%s", "True",
-                         "x" * 500):
+                         "SSLMode=a;PWD: b", "x" * 500):
             with self.subTest(password=password):
                 psql("ALTER ROLE odd PASSWORD $password$%s$password$" % password)
                 self.assertEqual(query(self.login(UserId="odd", Password=password), "SELECT current_user"), "odd")

@@ -2,8 +2,6 @@
 
 #include <immintrin.h>
 
-#include <cstdint>
-
 // What AES and GHASH need of the processor, by names that all processors share; see AesHardware.cpp.
 
 #define AES_CODE __attribute__((target("aes,pclmul,sse4.1")))

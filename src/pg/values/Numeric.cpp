@@ -1,7 +1,6 @@
 #include "pg/values/Numeric.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <cmath>
 #include <limits>

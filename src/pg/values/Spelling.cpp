@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <cstdlib>
-#include <string_view>
 #include <utility>
 
 #include "data/Blob.h"

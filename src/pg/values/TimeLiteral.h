@@ -4,7 +4,6 @@
 
 #include "pg/values/CodecSettings.h"
 #include "pg/values/TimeStampText.h"
-#include "pg/values/TypeCodes.h"
 
 // Reads a date or time as the server reads a constant, in whatever style it is written: 2024-02-03T10:00Z, 3 Feb 2024 10:00 PM,
 // 03.02.2024, 20240203, infinity... The settings tell whether 3/2/2024 is in February, and what the name of a zone means there.

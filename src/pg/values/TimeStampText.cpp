@@ -1,7 +1,5 @@
 #include "pg/values/TimeStampText.h"
 
-#include <algorithm>
-
 #include "pg/values/TextScan.h"
 #include "pg/values/TimeLiteral.h"
 #include "pg/values/TimeStamp.h"

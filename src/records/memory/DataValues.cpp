@@ -2,7 +2,6 @@
 #include <array>
 #include <charconv>
 #include <cmath>
-#include <cstring>
 
 #include "data/SqlTimeStamp.h"
 #include "data/VariantObject.h"

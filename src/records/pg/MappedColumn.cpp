@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <span>
-#include <utility>
 
 #include "data/CellValue.h"
 #include "data/convert/ConvertCopy.h"

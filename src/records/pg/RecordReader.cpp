@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "data/convert/ConvertCopy.h"
 #include "pg/format/CellConversion.h"
 #include "pg/session/Connection.h"
 #include "records/pg/MappedColumn.h"

@@ -16,7 +16,6 @@
 #include "records/pg/RecordReader.h"
 #include "records/pg/SideReading.h"
 #include "runtime/OnFailure.h"
-#include "runtime/TimeLimit.h"
 
 TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
 

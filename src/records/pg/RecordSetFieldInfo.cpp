@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "pg/session/Connection.h"
 #include "records/FieldEncryption.h"

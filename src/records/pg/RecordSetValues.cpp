@@ -15,7 +15,6 @@
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
-#include "pg/values/Vector.h"
 #include "records/pg/FieldOrigins.h"
 #include "records/pg/MappedColumn.h"
 #include "records/pg/RecordSet.h"

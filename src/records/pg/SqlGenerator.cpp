@@ -1,7 +1,5 @@
 #include "records/pg/SqlGenerator.h"
 
-#include <algorithm>
-
 #include "data/convert/ConvertCopy.h"
 #include "pg/values/TypeCodes.h"
 #include "records/sql/SqlClauses.h"

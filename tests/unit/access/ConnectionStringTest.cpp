@@ -76,6 +76,7 @@ TEST_F(ConnectionStringTest, AppliesPairs) {
         {"Server=http://a:b=c@d/e=f", "Host", "http://a:b=c@d/e=f"},
         {"Password=MyPassword:1,a=b&c==;Port=5", "Password", "MyPassword:1,a=b&c=="},
         {"Password=a.b:5432/?DBHost=c&d=e", "Password", "a.b:5432/?DBHost=c&d=e"},  // such tokens are passwords, too
+        {"Password=\"secret;Armour=1\"", "Password", "secret;Armour=1"},
         {"Server=a/*b\"c;Port=5", "Host", "a/*b\"c"},
         {"Server=--x", "Host", "--x"},
         {"Colour=coblue", "Colour", "Blue"},
@@ -114,7 +115,7 @@ TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
         {"Server=/shop?armoured=1", noSeparator},
         {"Password=secretFast=1", noSeparator},
         {"Password=secret|Armour: 1", noSeparator},
-        {"Password=\"secret;Armour=1\"", noSeparator},
+        {"Server=\"here;Armour=1\"", noSeparator},
         {"Passwordsecret==", noPair},
         {"Armour=a;Plate=b", "Connection parameter can't be added twice: Plate"},
         {"Password=secret|Server=here", noSeparator},

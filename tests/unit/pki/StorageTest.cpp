@@ -59,7 +59,6 @@ TEST_F(StorageTest, LearnedKeysAreThereForOtherProcesses) {
     }
 }
 
-// Anybody may put one into a folder that users share.
 TEST_F(StorageTest, TheUserHasAFolderWithoutHome) {
     const char* home = getenv("HOME");
     const std::string before = home ? home : "";
@@ -72,6 +71,7 @@ TEST_F(StorageTest, TheUserHasAFolderWithoutHome) {
     setenv("HOME", before.c_str(), 1);
 }
 
+// Anybody may put one into a folder that users share.
 TEST_F(StorageTest, LinksAreNotFollowedWhenAKeyIsWritten) {
     const TQsKey key = TQsKey::GenerateEC(TQsECName::x25519).GetPublic();
     TQsFileStorage storage(folder_.string());
