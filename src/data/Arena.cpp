@@ -12,15 +12,19 @@
 
 // To the heap this is a block like any other, written and freed. A setting such as MADV_HUGEPAGE would stay with its memory, and
 // what the program gives back to the system would fill again by itself. The first block is not from the heap: only once glibc has
-// seen one of this size freed does it take them from there.
+// seen one of this size freed does it take them from there, and leave some memory at its end for the next result.
 std::size_t PrepareHeap() {
     constexpr std::size_t size = 2 << 20;
     constexpr int collapse = 25;  // MADV_COLLAPSE, which not all headers know
-    void* const block = std::malloc(2 * size);
+    void* const block = std::malloc(4 * size);
     if (!block) return size;
-    const auto start = (reinterpret_cast<std::uintptr_t>(block) + size - 1) / size * size;
-    *reinterpret_cast<volatile char*>(start) = 0;  // the system wants to find something there
-    madvise(reinterpret_cast<void*>(start), size, collapse);
+    auto* const start = reinterpret_cast<char*>((reinterpret_cast<std::uintptr_t>(block) + size - 1) / size * size);
+    unsigned char isThere = 0;
+    mincore(start, 1, &isThere);
+    if (!isThere) {
+        *static_cast<volatile char*>(start) = 0;  // the system wants to find something there
+        madvise(start, size, collapse);
+    }
     std::free(block);
     return size;
 }
