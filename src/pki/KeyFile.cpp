@@ -16,6 +16,10 @@ namespace {
 
 using enum TQsErrorCode;
 
+void CheckPassword(std::string_view password) {
+    if (password.empty()) throw EQsError(sePasswordNotSpecified);
+}
+
 // A wrong password is not always noticed when the data is decrypted. Then what comes out is no ASN.1 either.
 SecretBytes CheckDecrypted(SecretBytes key) {
     try {
@@ -32,7 +36,7 @@ TQsKey ImportEncryptedKeyInfo(std::span<const std::byte> der, std::string_view p
     const auto algorithm = info.ReadElement();
     const auto data = info.Read(DerTag::OctetString);
     info.Finish();
-    if (password.empty()) throw EQsError(sePasswordNotSpecified);
+    CheckPassword(password);
     return ImportPrivateKeyInfo(CheckDecrypted(DecryptByPassword(algorithm, data, password)));
 }
 
@@ -85,7 +89,7 @@ std::optional<TQsKey> ImportPemBlock(const PemBlock& block, std::string_view pas
         if (block.Label != label) continue;
         SecretBytes data = DecodeSecretBase64(body);
         if (const std::string* info = FindValue(headers, "DEK-Info")) {
-            if (password.empty()) throw EQsError(sePasswordNotSpecified);
+            CheckPassword(password);
             data = CheckDecrypted(DecryptByDekInfo(*info, data, password));
         }
         return import(data);

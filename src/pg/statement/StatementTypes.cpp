@@ -61,6 +61,7 @@ bool ChangeFloats(const ParsedSql& sql, const EPgError& refusal, KnownStatement&
     if (areMore) return true;
     const auto* marker = FindCause(sql, refusal, [&](const SqlMarker& it) { return it.Number > 0 && isFloat(it.Number - 1); });
     if (marker) known.Types[marker->Number - 1] = oidUnknown;
+    // With no numeric left, the text is the one that was refused at first.
     const bool isAsAtFirst = LeavesFloats(sql) && known.WireTypes.empty() && std::ranges::count(known.Types, oidNumeric) == 0;
     return marker && !isAsAtFirst;
 }
