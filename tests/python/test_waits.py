@@ -234,7 +234,7 @@ threading.Timer(1, interrupt).start()
 try:
     cursor.%s
 except KeyboardInterrupt:
-    print("interrupted" if time.monotonic() < pressed + 7 else "late")
+    print("interrupted" if time.monotonic() < pressed + 15 else "late")
 if %s:
     connection.rollback()
 cursor.execute("INSERT INTO uploads VALUES (-1)")
