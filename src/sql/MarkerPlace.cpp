@@ -27,8 +27,9 @@ bool Compares(const SqlLexem& lexem) { return lexem.Is("=", "<>", "!=", "<", "<=
 
 // These take values of any type, and the server does not take them for texts as it does 'a'.
 bool TakesAnyType(const SqlLexem& function) {
-    return function.Is("CONCAT", "CONCAT_WS", "FORMAT", "JSON_BUILD_ARRAY", "JSON_BUILD_OBJECT", "JSONB_BUILD_ARRAY",
-                       "JSONB_BUILD_OBJECT");
+    const bool isQualified = function.Before->Code == syDot;  // a schema may have functions of the same names
+    return !isQualified && function.Is("CONCAT", "CONCAT_WS", "FORMAT", "JSON_BUILD_ARRAY", "JSON_BUILD_OBJECT",
+                                       "JSONB_BUILD_ARRAY", "JSONB_BUILD_OBJECT");
 }
 
 // For the AND of a BETWEEN that word.
@@ -54,10 +55,6 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
         if (list.Before->Is("IN")) return EndsColumn(list.Before->Before) ? Compared : Elsewhere;
         if (list.Code == syOpen && &before == &list && &behind == list.End && !list.Before->IsName())
             return FindPlace(list, behind);
-        if (list.Before->Is("COALESCE") && behind.Code == syComma && BeginsColumn(behind.Behind)) {
-            const auto place = FindPlace(*list.Before, *list.End);
-            return place == Untyped ? Elsewhere : place;
-        }
     }
     const bool hasSchema = before.Code == syClose && before.Bracket->Before->Is("OPERATOR");  // OPERATOR(pg_catalog.=)
     const auto &operation = hasSchema ? *before.Before : before, &start = hasSchema ? *before.Bracket->Before : before;

@@ -8,8 +8,7 @@ struct SqlLexem;
 //   INSERT ... VALUES (:v)    INSERT ... SELECT :v    UPDATE ... SET at = :v          it is put into one
 //   :v IS NULL    concat(:v)                                                          nothing tells its type
 //
-// The marker stands there alone, perhaps in brackets or as coalesce(:v, at). Anywhere else there is no column: at < :v + 1,
-// f(:v), f(at) = :v.
+// The marker stands there alone, perhaps in brackets. Anywhere else there is no column: at < :v + 1, f(:v), f(at) = :v.
 enum class MarkerPlace { Elsewhere, Compared, Stored, Untyped };
 
 MarkerPlace FindPlace(const SqlLexem& marker);

@@ -1,6 +1,7 @@
 #include "sql/ParsedSql.h"
 
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <utility>
 
@@ -30,10 +31,10 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
-// Whether the server compares the expression around it with others, to find out whether it is grouped.
-bool MayBeGrouped(const SqlLexem& lexem) {
-    if (lexem.Clause->Code == lkEnd && lexem.Bracket->Code != lkEnd) return MayBeGrouped(*lexem.Bracket);
-    return lexem.Clause->Is(kwSelect, kwDistinct, kwGroup, kwHaving, kwOrder);
+// The word that began the clause around it and its brackets.
+const SqlLexem& FindClause(const SqlLexem& lexem) {
+    const bool isInBrackets = lexem.Clause->Code == lkEnd && lexem.Bracket->Code != lkEnd;
+    return isInBrackets ? FindClause(*lexem.Bracket) : *lexem.Clause;
 }
 
 // Writes the text for the server, and gives each marker its parameter.
@@ -59,7 +60,10 @@ public:
                 const int number = depth > 0 ? 0 : static_cast<int>(sql_.Bound.size()) + 1;
                 const auto place = FindPlace(lexem);
                 sql_.AddMarker(param, number, place, !lexem.Is("?"));
-                if (number > 0 && place != MarkerPlace::Stored && MayBeGrouped(lexem))
+                const auto& clause = FindClause(lexem);
+                if (clause.Is(kwGroup, kwOrder)) grouping_.insert(param);
+                // The server compares the expressions of these clauses, to find out what is grouped.
+                if (number > 0 && place != MarkerPlace::Stored && clause.Is(kwSelect, kwDistinct, kwGroup, kwHaving, kwOrder))
                     sql_.Markers.back().Joined = grouped_.try_emplace({param, place}, number).first->second;
                 copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
@@ -77,6 +81,8 @@ public:
             }
         }
         copyTo(text.size());
+        for (auto& marker : sql_.Markers)
+            if (!grouping_.contains(marker.Param)) marker.Joined = marker.Number;
     }
 
 private:
@@ -93,6 +99,7 @@ private:
     const bool readsBlocks_;
     int questions_ = 0;
     std::unordered_map<std::string, int> params_;         // by lower-case name
+    std::set<int> grouping_;                              // parameters by which rows are grouped or sorted
     std::map<std::pair<int, MarkerPlace>, int> grouped_;  // the number of the first marker, see SqlMarker::Joined
 };
 

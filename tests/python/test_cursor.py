@@ -640,7 +640,7 @@ class ParameterTypeTest(DatabaseTest):
         create_table("sales", "code varchar(9), price numeric, cost money, day date, sold timestamptz, doc jsonb, span interval DEFAULT '1 day'")
         psql("""INSERT INTO sales VALUES ('7', 7.5, 5, '2024-03-09', '2024-03-09 12:00', '{"group": 3.5}')""")
         day, text = datetime.date(2024, 3, 9), "2024-03-09"
-        cases = [("code = coalesce(:v, code)", 7, True), ("cost < greatest(:v, cost)", 7.5, True), ("sold > :v AND sold < :v + 1", day, True),
+        cases = [("code = coalesce(:v, code)", "7", True), ("cost < greatest(:v, cost)", 7.5, True), ("sold > :v AND sold < :v + 1", day, True),
                  ("sold > :v AND :v - day = 0", day, True), ("(SELECT doc -> 'group' = to_jsonb(:v))", 3.5, True),
                  ("round(price * (1 + :v / 100), 2) = 7.73", 3.0, True),
                  ("round(length(code) * (1 - ? / 100) * ?, 2) = 9", 10.0, True), ("price * :v = 8.925 AND doc <> to_jsonb(:v)", 1.19, True),

@@ -46,8 +46,6 @@ bool JoinNames(const ParsedSql& sql, KnownStatement& known) {
     return known.Text != sql.Text;
 }
 
-bool LeavesFloats(const ParsedSql& sql) { return !sql.IsDML() || sql.Type == qtSelectProc; }
-
 // When the server refuses a text, its floats are numerics, as in round(n * :v, 2). All of them: in round(n * :v / :w, 2) a :v
 // that is left to it would be an integer. What it still refuses is what a text would be there: left(name, 2.0).
 bool ChangeFloats(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
@@ -62,7 +60,7 @@ bool ChangeFloats(const ParsedSql& sql, const EPgError& refusal, KnownStatement&
     const auto* marker = FindCause(sql, refusal, [&](const SqlMarker& it) { return it.Number > 0 && isFloat(it.Number - 1); });
     if (marker) known.Types[marker->Number - 1] = oidUnknown;
     // With no numeric left, the text is the one that was refused at first.
-    const bool isAsAtFirst = LeavesFloats(sql) && known.WireTypes.empty() && std::ranges::count(known.Types, oidNumeric) == 0;
+    const bool isAsAtFirst = !sql.ChangesRows && known.WireTypes.empty() && std::ranges::count(known.Types, oidNumeric) == 0;
     return marker && !isAsAtFirst;
 }
 
@@ -79,7 +77,7 @@ void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime,
         const auto kind = kinds[i];
         const auto place = sql.Places[i];
         if (place == Untyped && kind == 0) known.Types[i] = oidText;
-        if (place == Elsewhere && kind == oidFloat8) known.Types[i] = LeavesFloats(sql) ? 0 : std::uint32_t{oidNumeric};
+        if (place == Elsewhere && kind == oidFloat8) known.Types[i] = sql.ChangesRows ? std::uint32_t{oidNumeric} : 0;
         if (place == Elsewhere && kind == oidUnknown) known.Types[i] = 0;
         if (place == Elsewhere || place == Untyped || kind == 0) continue;
         const bool isConstant = (HasNoZone(kind) && keepsOurTime) || (IsMoment(kind) && place == Compared && areMomentsConstants);

@@ -1,4 +1,3 @@
-
 #include "pg/session/Connection.h"
 #include "records/FieldEncryption.h"
 #include "records/pg/FieldOrigins.h"

@@ -85,7 +85,7 @@ TEST(CommandText, FindsMarkersBesideColumns) {
         {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET a = :a, b = t.b + :a WHERE t.a < :a RETURNING a = :a", "ss-cc"},
         {"INSERT INTO t SELECT ?, a, ? + 1 FROM (VALUES (?)) v WHERE a = ?", "s--c"},
         {"UPDATE t SET a = ?, b = (?), c = ? + c, d = CASE WHEN a = ? THEN ? END FROM u WHERE u.a = ?", "ss-c-c"},
-        {"UPDATE t SET a = coalesce(?, a), b = coalesce(?, ?) WHERE a < coalesce(?, t.b) AND b = coalesce(a, ?)", "s--c-"},
+        {"UPDATE t SET a = coalesce(?, a), b = coalesce(?, ?) WHERE a < coalesce(?, t.b) AND b = coalesce(a, ?)", "-----"},
         {"MERGE INTO t USING u ON u.a = ? WHEN MATCHED THEN UPDATE SET a = ? WHEN NOT MATCHED THEN INSERT VALUES (?)", "css"},
     };
     for (const auto& [text, expected] : cases) {
