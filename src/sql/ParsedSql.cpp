@@ -67,6 +67,8 @@ public:
                     sql_.Markers.back().Joined = grouped_.try_emplace({param, place}, number).first->second;
                 copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
+            } else if (lexem.Clause->Is(kwGroup, kwOrder) && lexem.Before->Is("BY", syComma)) {
+                AddItem(lexem);
             } else if (lexem.Is("\\?")) {
                 copyTo(lexem.Start);
                 ++copied;
@@ -86,6 +88,20 @@ public:
     }
 
 private:
+    // GROUP BY 1 and ORDER BY month may mean an item of the SELECT, and so the names in it.
+    void AddItem(const SqlLexem& meaning) {
+        const auto* select = meaning.Clause;
+        while (!select->Is(lkEnd, kwSelect, kwDistinct)) select = select->Clause;
+        const auto* item = select->Behind;
+        int number = 0;
+        for (const auto* lexem = item; lexem->Clause == select; lexem = lexem->End->Behind) {
+            if (!lexem->Is(syComma, kwFrom)) continue;
+            const bool isMeant = std::to_string(++number) == meaning.Text || lexem->Before->Is(meaning.Text);
+            for (; item != lexem; item = item->Behind)
+                if (isMeant && item->Code == MarkerCode && !item->Is("?")) grouping_.insert(FindParam(item->Text));
+        }
+    }
+
     int FindParam(std::string_view marker) {
         auto name = marker == "?" ? "p" + std::to_string(++questions_) : PgSQLInfo.UnQuote(marker.substr(1));
         const int next = std::ssize(sql_.Params);

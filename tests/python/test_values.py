@@ -377,6 +377,11 @@ class TimeTest(DatabaseTest):
                 self.cursor.execute("SET TIME ZONE '%s'" % zone)
                 for _ in range(2):
                     self.assertEqual(self.cursor.execute(hours + window, values).fetchone(), expected)
+        self.cursor.execute("SET TIME ZONE 'UTC'")
+        create_table("visits", "at timestamp, day date DEFAULT '2024-02-03'")
+        for change in "INSERT INTO visits VALUES (coalesce(:at, CURRENT_TIMESTAMP))", "UPDATE visits SET at = coalesce(:at, day)":
+            noon = datetime(2026, 3, 1, 12)
+            self.assertEqual(self.fetch(change + " RETURNING at", (noon,)), noon)
 
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):

@@ -273,7 +273,7 @@ void StatementRun::GiveUp() {
     for (const auto& [kinds, known] : known_) {
         known->Text.clear();
         for (std::size_t i = 0; i < kinds.size(); ++i) {
-            if (sql_.Places[i] == MarkerPlace::Elsewhere || sql_.Places[i] == MarkerPlace::Stored) known->Types[i] = kinds[i];
+            if (sql_.Places[i] == MarkerPlace::Elsewhere) known->Types[i] = kinds[i];
         }
     }
 }

@@ -56,6 +56,8 @@ TEST(CommandText, JoinsEqualNamesOnRequest) {
     EXPECT_EQ(sql.JoinNames(), "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b / $3 > $4 GROUP BY f(a / $1), $6");
     const auto insert = ParseSql("INSERT INTO t SELECT :v, :v, a / :v FROM s ORDER BY a / :v");
     EXPECT_EQ(insert.JoinNames(), "INSERT INTO t SELECT $1, $2, a / $3 FROM s ORDER BY a / $3");
+    const auto items = ParseSql("SELECT f(:a, b), g(:b, b) AS c, h(:c) FROM t GROUP BY 1, c HAVING f(:a, b) + g(:b, b) > h(:c)");
+    EXPECT_EQ(items.JoinNames(), "SELECT f($1, b), g($2, b) AS c, h($3) FROM t GROUP BY 1, c HAVING f($1, b) + g($2, b) > h($6)");
 }
 
 TEST(CommandText, FindsMarkersBesideColumns) {
@@ -84,6 +86,7 @@ TEST(CommandText, FindsMarkersBesideColumns) {
         {"INSERT INTO t VALUES (? IS NULL, ? IN (1, 2), ? AND ?, ? BETWEEN 1 AND ?)", "u-----"},
         {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET a = :a, b = t.b + :a WHERE t.a < :a RETURNING a = :a", "ss-cc"},
         {"INSERT INTO t SELECT ?, a, ? + 1 FROM (VALUES (?)) v WHERE a = ?", "s--c"},
+        {"INSERT INTO t SELECT ?, a FROM (SELECT ? UNION SELECT 1) b(a); INSERT INTO t SELECT ? UNION SELECT ?", "s---"},
         {"UPDATE t SET a = ?, b = (?), c = ? + c, d = CASE WHEN a = ? THEN ? END FROM u WHERE u.a = ?", "ss-c-c"},
         {"UPDATE t SET a = coalesce(?, a), b = coalesce(?, ?) WHERE a < coalesce(?, t.b) AND b = coalesce(a, ?)", "-----"},
         {"MERGE INTO t USING u ON u.a = ? WHEN MATCHED THEN UPDATE SET a = ? WHEN NOT MATCHED THEN INSERT VALUES (?)", "css"},
