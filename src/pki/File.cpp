@@ -99,7 +99,9 @@ bool WriteFile(const std::string& fileName, std::span<const std::byte> data, boo
 
 // Not by getpwuid, whose locks a forked child would inherit.
 std::string FindHome() {
-    if (const char* home = ::getenv("HOME"); home && ::eaccess(home, X_OK) == 0) return home;
+    struct stat status {};
+    const char* home = ::getenv("HOME");
+    if (home && ::eaccess(home, X_OK) == 0 && ::stat(home, &status) == 0 && (::geteuid() != 0 || status.st_uid == 0)) return home;
     try {
         for (const SecretBytes users = ReadFile("/etc/passwd"); const auto user : SplitText(AsText(users), "\n"))
             if (const auto fields = SplitText(user, ":"); fields.size() > 5 && fields[2] == std::to_string(::geteuid()))

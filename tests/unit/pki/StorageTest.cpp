@@ -64,8 +64,10 @@ TEST_F(StorageTest, TheUserHasAFolderWithoutHome) {
     const std::string before = home ? home : "";
     setenv("HOME", folder_.c_str(), 1);
     EXPECT_EQ(FindHome(), folder_);
-    for (const char* other : {"", "/dev/null"}) {
-        setenv("HOME", other, 1);
+    std::vector<std::string> others{"", "/dev/null"};
+    if (chown(folder_.c_str(), 65534, 65534) == 0) others.push_back(folder_);  // what root makes there is closed to its owner
+    for (const auto& other : others) {
+        setenv("HOME", other.c_str(), 1);
         EXPECT_EQ(FindHome(), getpwuid(geteuid())->pw_dir) << other;
     }
     setenv("HOME", before.c_str(), 1);
