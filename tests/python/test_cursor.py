@@ -824,7 +824,7 @@ class ParameterTypeTest(DatabaseTest):
                     helps = False
                 self.assertEqual("write one :name" in str(raised.exception), helps)
 
-    def test_only_names_in_groups_are_one_value(self):
+    def test_a_report_has_the_same_value_where_it_groups(self):
         create_table("visits", "day date, at timestamp")
         create_table("reports", "day date, label text, month date, visits int")
         self.cursor.execute("INSERT INTO visits SELECT at, at FROM generate_series('2024-02-03'::timestamp, '2024-02-04', '1 hour') at")
@@ -832,6 +832,11 @@ class ParameterTypeTest(DatabaseTest):
                             " WHERE day >= :since AND at >= :since GROUP BY date_trunc(:unit, at)", ("2024-02-03 12:00", "month"))
         self.assertEqual(self.cursor.execute("SELECT * FROM reports").fetchall(),
                          [(datetime.date(2024, 2, 3), "2024-02-03 12:00", datetime.date(2024, 2, 1), 13)])
+        counts = "SELECT count(CASE WHEN day >= :since THEN 1 END), count(CASE WHEN at >= :since THEN 1 END), date_trunc(:unit, at) AS month FROM visits"
+        for groups in ("date_trunc(:unit, at)", "3 HAVING date_trunc(:unit, at) < now()", "month ORDER BY date_trunc(:unit, at)"):
+            with self.subTest(groups):
+                row = self.cursor.execute("%s GROUP BY %s" % (counts, groups), ("2024-02-03 12:00", "month")).fetchone()
+                self.assertEqual(row, (25, 13, datetime.datetime(2024, 2, 1)))
 
     def test_what_does_not_fit_is_named(self):
         create_table("typed", "n int")
@@ -841,12 +846,15 @@ class ParameterTypeTest(DatabaseTest):
                 (lambda: self.cursor.executemany(insert, [(1,), (2.0,), (2.5,)]),
                  'Parameter "amount" in row 3: "2.5" is an invalid integer'),
                 (lambda: self.cursor.execute(insert, (float("nan"),)), 'Parameter "amount": "NaN" is an invalid integer'),
+                (lambda: self.cursor.execute("SELECT ?", ("a\0b",)),
+                 'Parameter "p1": Cannot convert type: a text has no zero characters, but bytes may'),
                 (lambda: self.cursor.execute("SELECT to_json(:a), :b::int", (1, "x")), 'invalid input syntax for type integer: "x"'),
                 (lambda: self.cursor.execute(insert, (2 ** 63,)),
                  "cannot create value from the int object beyond 64 bits. Pass postgresql.numeric(str(value))")]:
             with self.assertRaises(postgresql.Error) as raised:
                 run()
             self.assertEqual(str(raised.exception), message)
+            self.assertIn(raised.exception.error_code, ("", "22P02"))
         self.assertEqual(self.fetch("SELECT count(*) FROM typed"), 0)
         self.cursor.execute("INSERT INTO typed VALUES (:amount::float)", (2.5,))
         self.assertEqual(self.fetch("SELECT n FROM typed"), 2)

@@ -310,6 +310,7 @@ bool WriteValue(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bo
     if (binary) {
         WriteBinary(out, value, typeOid, settings);
     } else if (const std::string* text = value.Get<std::string>(); text && typeOid != oidBytea) {
+        if (text->find('\0') != text->npos) RaiseCannotConvert("a text has no zero characters, but bytes may");
         WriteText(out, *text, settings);
     } else if (const Bytes* bytes = value.Get<Bytes>()) {
         out.Append(BytesToText(*bytes, typeOid));
