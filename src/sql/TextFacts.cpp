@@ -110,7 +110,8 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             ReadBeginning(lexem, facts);
         }
         facts.DependsOnSession |= before.Code == kwFor && lexem.Is("UPDATE", "SHARE", "NO", "KEY");
-        facts.ChangesRows |= before.Is(lkEnd, sySemicolon, syOpen, syClose) && lexem.Is("INSERT", "UPDATE", "DELETE", "MERGE");
+        facts.ChangesRows |= before.Is(lkEnd, sySemicolon, syOpen, syClose) && lexem.Behind->IsWord() &&
+                             lexem.Is("INSERT", "UPDATE", "DELETE", "MERGE", "CALL");
         if (lexem.Code == lkString) {
             facts.HasDollarQuotes |= lexem.Text[0] == '$';
             facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);

@@ -24,6 +24,12 @@ TEST(TextFactsTest, EveryStatementThatAsksForData) {
             "DO $$ COPY t FROM STDIN $$", "COPY t FROM '/x' WHERE a IS DISTINCT FROM stdin"});
 }
 
+TEST(TextFactsTest, ChangesAlsoWithinAnother) {
+    Expect(&TextFacts::ChangesRows,
+           {"WITH a AS (UPDATE b SET c = 1 RETURNING c) SELECT c FROM a", "WITH a AS (SELECT 1) delete FROM b", "CALL p(1)"},
+           {"SELECT max(update), (delete) FROM a(call)", "WITH a AS (SELECT 1) SELECT update FROM b FOR NO KEY UPDATE"});
+}
+
 TEST(TextFactsTest, TheMomentInQuotes) {
     Expect(&TextFacts::NamesTheMoment,
            {"SELECT 'now'::timestamp", "SELECT timestamp 'Today 10:00'", "SELECT '10:00yesterday'", "SELECT $$tomorrow$$",
