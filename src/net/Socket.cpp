@@ -105,7 +105,7 @@ std::optional<SocketAddress> LookUp(const std::string& host, int family, int& er
     addrinfo* found = nullptr;
     int result = getaddrinfo(host.c_str(), nullptr, &hints, &found);
     if (result != 0) {
-        error = result == EAI_SYSTEM ? errno : result == EAI_AGAIN ? EAGAIN : 0;
+        error = result == EAI_SYSTEM ? errno : result == EAI_AGAIN ? result : 0;
         return std::nullopt;
     }
     SocketAddress address;

@@ -50,7 +50,8 @@ private:
 };
 
 // The first address of a host: IPv6 is asked for first when both versions will do. Waits for the name service until stop
-// is asked. Without an address `error` is an errno value: EAGAIN when time was over, ECANCELED, or 0 for an unknown name.
+// is asked. Without an address `error` is an errno value: EAGAIN when time was over, ECANCELED, or 0 for an unknown name;
+// or it is EAI_AGAIN, when the name servers have no answer.
 std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion version, int& error, std::stop_token stop);
 
 // The outcome of one transfer. Count 0: the end of the stream, or Error is an errno value, EAGAIN when time was over.

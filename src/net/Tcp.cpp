@@ -1,6 +1,7 @@
 #include "net/Tcp.h"
 
 #include <fmt/printf.h>
+#include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <unistd.h>
@@ -39,6 +40,8 @@ SocketAddress Resolve(const ProxyAddress& to, TIPVersion version, std::stop_toke
             throw SocketException(
                 fmt::sprintf("Host '%s' has an %s address only: connect with IPVersion=iv%s", host, other, other), 0);
         }
+        if (error == EAI_AGAIN)
+            throw SocketException(fmt::sprintf("%s '%s': the name servers have no answer, or timed out", connecting, host), 0);
         throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, error, error), error);
     }
     address->SetPort(to.Port);

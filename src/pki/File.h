@@ -34,7 +34,7 @@ template <class Read> auto UseFile(const std::string& fileName, Read read) {
 // gives false and stays as it is. A link of that name is never followed.
 bool WriteFile(const std::string& fileName, std::span<const std::byte> data, bool replace);
 
-// The user's folder, also when HOME is missing or that of somebody else; empty when he has none.
+// The user's folder, also when HOME is missing or still that of root, or root's is that of a user; empty when he has none.
 std::string FindHome();
 
 // Makes the folder and those above it, as far as they are missing: for this user alone, whatever the umask says.

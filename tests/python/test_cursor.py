@@ -846,7 +846,7 @@ class ParameterTypeTest(DatabaseTest):
                 (lambda: self.cursor.executemany(insert, [(1,), (2.0,), (2.5,)]),
                  'Parameter "amount" in row 3: "2.5" is an invalid integer'),
                 (lambda: self.cursor.execute(insert, (float("nan"),)), 'Parameter "amount": "NaN" is an invalid integer'),
-                (lambda: self.cursor.execute("SELECT ?", ("a\0b",)),
+                (lambda: self.cursor.execute("SELECT concat(?)", ("a\0b",)),
                  'Parameter "p1": Cannot convert type: a text has no zero characters, but bytes may'),
                 (lambda: self.cursor.execute("SELECT to_json(:a), :b::int", (1, "x")), 'invalid input syntax for type integer: "x"'),
                 (lambda: self.cursor.execute(insert, (2 ** 63,)),

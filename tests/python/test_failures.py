@@ -158,7 +158,7 @@ class FailureTest(DatabaseTest):
                 ("UPDATE goods SET id = 1, :column = 2", ":column"),
                 ("SELECT id:::type FROM goods", ":type"),
                 ("SELECT id AS :alias FROM goods", ":alias"),
-                ("SELECT * FROM goods WHERE id IS NOT :what", ":what"),
+                ("COMMENT ON TABLE goods IS :what", ":what"),
                 ("SELECT * FROM goods WHERE id :operator 5", ":operator"),
                 ("GRANT SELECT ON goods TO :who", ":who"),
                 # Or else an expression cannot stand there.
@@ -178,8 +178,9 @@ class FailureTest(DatabaseTest):
                                                             "or a keyword, only for an expression" % marker)
                     self.assertEqual(caught.exception.error_code, "42601")
                 self.connection.rollback()
-        with self.assertRaisesRegex(postgresql.PgOperationalError, r"\. Write IS NOT DISTINCT FROM \?$"):
-            self.cursor.execute("SELECT * FROM goods WHERE id is ?", (None,))
+        for operator, instead in ("is", "IS NOT DISTINCT FROM"), ("IS NOT", "IS DISTINCT FROM"):
+            with self.assertRaisesRegex(postgresql.PgOperationalError, r"\. Write %s \?$" % instead):
+                self.cursor.execute("SELECT * FROM goods WHERE id %s ?" % operator, (None,))
 
     def test_a_violated_constraint_belongs_to_both_families(self):
         self.cursor.execute("CREATE TEMP TABLE strict (id int PRIMARY KEY CHECK (id > 0))")

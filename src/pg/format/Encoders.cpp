@@ -307,10 +307,11 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
 
 bool WriteValue(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bool binary, const CodecSettings& settings) {
     if (value.IsNull()) return false;
+    const auto* text = typeOid != oidBytea ? value.Get<std::string>() : nullptr;
+    if (text && text->find('\0') != text->npos) RaiseCannotConvert("a text has no zero characters, but bytes may");
     if (binary) {
         WriteBinary(out, value, typeOid, settings);
-    } else if (const std::string* text = value.Get<std::string>(); text && typeOid != oidBytea) {
-        if (text->find('\0') != text->npos) RaiseCannotConvert("a text has no zero characters, but bytes may");
+    } else if (text) {
         WriteText(out, *text, settings);
     } else if (const Bytes* bytes = value.Get<Bytes>()) {
         out.Append(BytesToText(*bytes, typeOid));
