@@ -72,6 +72,41 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
     return behind.Behind->Is("NULL") ? Untyped : BeginsColumn(behind.Behind) ? Compared : Elsewhere;
 }
 
+// That of an operand from the first lexeme to the last.
+std::string SpellOperation(const SqlLexem& first, const SqlLexem& last) {
+    const auto &before = FindBetween(*first.Before), &behind = *last.Behind, &list = *first.Bracket;
+    const bool isRight = Compares(before) || !CanBeginBehind(before), isLeft = Compares(behind) || !CanEndBefore(behind);
+    const bool bindsMore = behind.Is("::", "AT") || (Compares(before) && !Compares(behind));  // at >= :v - 1
+    const auto *from = &list, *to = list.End;
+    if (isLeft && (bindsMore || !isRight)) {
+        from = &first;
+        to = behind.Behind;
+        while (to->Behind->Code == syDot) to = to->Behind->Behind;
+        if (to->IsName() && to->Behind->Code == syOpen) to = to->Behind;
+        to = to->End;
+    } else if (isRight) {
+        from = before.Before->Is(syClose, syCloseSquare, kwEnd) ? before.Before->Bracket : before.Before;
+        to = &last;
+    } else if (list.Before->Is("IN") || (&before == &list && &behind == list.End && !list.Before->IsName())) {
+        return SpellOperation(list, *list.End);
+    } else if (first.Clause->Code != lkEnd) {
+        return std::to_string(first.Start);  // SELECT :v, :v fills columns of any types
+    }
+    if (from->Code == syOpen && from->Before->IsName()) from = from->Before;
+
+    constexpr std::size_t enough = 100;  // on each side
+    std::string text, rest;
+    const auto add = [](std::string& side, const SqlLexem& lexem) {
+        const bool isQualifier = lexem.Code == syDot || lexem.Behind->Code == syDot;  // at may also be called t.at
+        if (!isQualifier) side.append(LowerAscii(lexem.Text)).append(" ");
+    };
+    for (const auto* lexem = &first; lexem != from && text.size() < enough;) add(text, *(lexem = lexem->Before));
+    for (const auto* lexem = &last; lexem != to && rest.size() < enough;) add(rest, *(lexem = lexem->Behind));
+    return text + ": " + rest;
+}
+
 }  // namespace
 
 MarkerPlace FindPlace(const SqlLexem& marker) { return FindPlace(marker, marker); }
+
+std::string SpellOperation(const SqlLexem& marker) { return SpellOperation(marker, marker); }

@@ -1,7 +1,6 @@
 #include "sql/ParsedSql.h"
 
 #include <map>
-#include <set>
 #include <unordered_map>
 #include <utility>
 
@@ -31,10 +30,10 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
-// The word that began the clause around it and its brackets.
-const SqlLexem& FindClause(const SqlLexem& lexem) {
-    const bool isInBrackets = lexem.Clause->Code == lkEnd && lexem.Bracket->Code != lkEnd;
-    return isInBrackets ? FindClause(*lexem.Bracket) : *lexem.Clause;
+// Whether the server compares the expressions of that clause with each other, to find out what is grouped.
+bool IsGrouped(const SqlLexem& lexem) {
+    if (lexem.Clause->Code == lkEnd && lexem.Bracket->Code != lkEnd) return IsGrouped(*lexem.Bracket);
+    return lexem.Clause->Is(kwSelect, kwDistinct, kwGroup, kwHaving, kwOrder);
 }
 
 // Writes the text for the server, and gives each marker its parameter.
@@ -46,6 +45,7 @@ public:
     // depth: 0 for the statement, more for the text of a dollar block.
     void Write(std::string_view text, const SqlLexems& lexems, int depth) {
         constexpr int maxDepth = 8;  // blocks nested deeper stay as they are
+        const bool hasGroups = lexems.Has(kwGroup) || lexems.Has(kwDistinct);
         std::size_t copied = 0;
         const auto copyTo = [&](std::size_t end) {
             sql_.Text.append(text, copied, end - copied);
@@ -57,18 +57,12 @@ public:
                 copyTo(lexem.Start + isInSlice);
                 if (copied > 0 && ContinuesWord(text[copied - 1])) sql_.Text += ' ';
                 const int param = FindParam(lexem.Text.substr(isInSlice));
-                const int number = depth > 0 ? 0 : static_cast<int>(sql_.Bound.size()) + 1;
-                const auto place = FindPlace(lexem);
-                sql_.AddMarker(param, number, place, !lexem.Is("?"));
-                const auto& clause = FindClause(lexem);
-                if (clause.Is(kwGroup, kwOrder)) grouping_.insert(param);
-                // The server compares the expressions of these clauses, to find out what is grouped.
-                if (number > 0 && place != MarkerPlace::Stored && clause.Is(kwSelect, kwDistinct, kwGroup, kwHaving, kwOrder))
-                    sql_.Markers.back().Joined = grouped_.try_emplace({param, place}, number).first->second;
+                int number = depth > 0 ? 0 : static_cast<int>(sql_.Bound.size()) + 1;
+                if (hasGroups && number > 0 && !lexem.Is("?") && IsGrouped(lexem))
+                    number = grouped_.try_emplace({param, SpellOperation(lexem)}, number).first->second;
+                sql_.AddMarker(param, number, FindPlace(lexem), !lexem.Is("?"));
                 copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
-            } else if (lexem.Clause->Is(kwGroup, kwOrder) && lexem.Before->Is("BY", syComma)) {
-                AddItem(lexem);
             } else if (lexem.Is("\\?")) {
                 copyTo(lexem.Start);
                 ++copied;
@@ -83,25 +77,9 @@ public:
             }
         }
         copyTo(text.size());
-        for (auto& marker : sql_.Markers)
-            if (!grouping_.contains(marker.Param)) marker.Joined = marker.Number;
     }
 
 private:
-    // GROUP BY 1 and ORDER BY month may mean an item of the SELECT, and so the names in it.
-    void AddItem(const SqlLexem& meaning) {
-        const auto* select = meaning.Clause;
-        while (!select->Is(lkEnd, kwSelect, kwDistinct)) select = select->Clause;
-        const auto* item = select->Behind;
-        int number = 0;
-        for (const auto* lexem = item; lexem->Clause == select; lexem = lexem->End->Behind) {
-            if (!lexem->Is(syComma, kwFrom)) continue;
-            const bool isMeant = std::to_string(++number) == meaning.Text || lexem->Before->Is(meaning.Text);
-            for (; item != lexem; item = item->Behind)
-                if (isMeant && item->Code == MarkerCode && !item->Is("?")) grouping_.insert(FindParam(item->Text));
-        }
-    }
-
     int FindParam(std::string_view marker) {
         auto name = marker == "?" ? "p" + std::to_string(++questions_) : PgSQLInfo.UnQuote(marker.substr(1));
         const int next = std::ssize(sql_.Params);
@@ -115,8 +93,7 @@ private:
     const bool readsBlocks_;
     int questions_ = 0;
     std::unordered_map<std::string, int> params_;         // by lower-case name
-    std::set<int> grouping_;                              // parameters by which rows are grouped or sorted
-    std::map<std::pair<int, MarkerPlace>, int> grouped_;  // the number of the first marker, see SqlMarker::Joined
+    std::map<std::pair<int, std::string>, int> grouped_;  // the number of a parameter in each operation
 };
 
 }  // namespace
@@ -138,23 +115,12 @@ ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, 
 void ParsedSql::AddMarker(int param, int number, MarkerPlace place, bool hasName) {
     const auto start = Text.size();
     Text.append("$").append(std::to_string(number));
-    Markers.push_back({param, number, number, start, Text.size(), hasName});
+    Markers.push_back({param, number, start, Text.size(), hasName});
     if (number > std::ssize(Bound)) {
         Bound.push_back(param);
         Places.push_back(place);
     }
     HasDollarMarkers |= number == 0;
-}
-
-std::string ParsedSql::JoinNames() const {
-    std::string text;
-    std::size_t copied = 0;
-    for (const auto& marker : Markers) {
-        if (marker.Number == 0) continue;
-        text.append(Text, copied, marker.Start - copied).append("$").append(std::to_string(marker.Joined));
-        copied = marker.End;
-    }
-    return text.append(Text, copied);
 }
 
 std::shared_ptr<const ParsedSql> ParsedTexts::Find(std::string_view text, SqlMarkers markers, bool hasEscapes) {

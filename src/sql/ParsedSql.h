@@ -13,7 +13,6 @@
 struct SqlMarker {
     int Param = 0;          // index into ParsedSql::Params
     int Number = 0;         // n of its "$n". 0 in a dollar block, where the server sees none: the text must have the value itself
-    int Joined = 0;         // the n in the text that JoinNames writes
     std::size_t Start = 0;  // of the "$n" in ParsedSql::Text
     std::size_t End = 0;    // behind it
     bool HasName = true;    // unlike a "?", which may come again as a :p1. So the first marker of a parameter tells
@@ -38,10 +37,6 @@ struct ParsedSql : TextFacts {
     void AddMarker(int param, int number, MarkerPlace place, bool hasName = true);  // at the end of the text
 
     bool CanRepeatValues() const { return ValuesEnd > 0; }
-
-    // The text in which the markers of one name in places of one kind are one $n, as far as the server compares them: the first
-    // one of them. The others are left over. Elsewhere they stay apart, for they may stand beside columns of several types.
-    std::string JoinNames() const;
 };
 
 // Where a text has markers. Without values there are none in dollar blocks, for the body of a function may hold a[x :y] or the
@@ -52,7 +47,8 @@ enum class SqlMarkers { All, NotInBlocks, None };
 // What does not make sense is left to the server; only a control character outside quotes raises.
 //
 // With mergeByName markers of one name share a parameter, whatever their letter case. Each has a "$n" of its own, as if the value
-// were written there: (:id, :id) may fill two columns of different types.
+// were written there: (:id, :id) may fill two columns of different types. Only where rows are grouped, the same operation has the
+// same "$n" everywhere, or it would not be the same to the server.
 //
 // hasEscapes: a backslash protects the quote behind it in plain 'texts', too.
 ParsedSql ParseSql(std::string_view text, bool mergeByName = true, SqlMarkers markers = SqlMarkers::All, bool hasEscapes = false);

@@ -10,9 +10,7 @@ std::shared_ptr<KnownStatement> KnownStatements::Find(const ParsedSql& sql, cons
         texts_.clear();
         size_ = 0;
     }
-    auto key = types;
-    key.insert(key.end(), sql.Bound.begin(), sql.Bound.end());  // which markers share a name may matter, see JoinNames
-    auto& known = texts_[sql.Text][key];
+    auto& known = texts_[sql.Text][types];
     if (!known) {
         known = std::make_shared<KnownStatement>();
         size_ += sizeof *known + sql.Text.size() + types.size() * sizeOfMarker;

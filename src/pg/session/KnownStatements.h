@@ -20,7 +20,6 @@ struct KnownStatement {
     ParameterTypes Types;       // as they are declared. 0 is left to the server
     ParameterTypes ParamTypes;  // as the server has them
     ParameterTypes WireTypes;   // the built-in types whose formats those have
-    std::string Text;           // that runs instead, if it is another one
 
     TPgSQLItemDescs Columns;                  // as they came
     std::vector<std::int16_t> ResultFormats;  // the best for each column, or for all: 0 text, 1 binary; empty without columns

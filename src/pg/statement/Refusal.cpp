@@ -31,7 +31,7 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     if (code == "08P01" && !error.IsFatal()) return "Invalid parameters specified";
     const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
     // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
-    if (IsAboutGroups(code) && HaveSameValue(sql, params, item))
+    if ((code == "42803" || code == "42P10") && HaveSameValue(sql, params, item))
         return message + ". For the server these are two values. Where an expression comes again, write one :name in its places";
 
     const auto untyped = FindUntyped(error);
@@ -75,8 +75,6 @@ bool IsAboutTypes(std::string_view code) {
     constexpr std::string_view codes[] = {NoSuchFunction, "42804", "42725", "42P08", "42P18", "42846", "42809"};
     return std::ranges::find(codes, code) != std::end(codes);
 }
-
-bool IsAboutGroups(std::string_view code) { return code == "42803" || code == "42P10"; }
 
 int FindUntyped(const EPgError& error) {
     const std::string_view message = error.what();

@@ -16,8 +16,6 @@ bool MayBeOurFault(std::string_view code);
 
 // The server misses the type of a marker, or does not take the declared one.
 bool IsAboutTypes(std::string_view code);
-// Or an expression is another one than that by which the rows are grouped or told apart.
-bool IsAboutGroups(std::string_view code);
 
 inline constexpr std::string_view NoSuchStatement = "26000", NoSuchFunction = "42883";  // or operator
 // The number of the marker for which the server finds no type; 0 when that is not what the error says.

@@ -271,7 +271,6 @@ bool StatementRun::GoesAgain(const EPgError& error) {
 void StatementRun::GiveUp() {
     search_ = Search::Over;
     for (const auto& [kinds, known] : known_) {
-        known->Text.clear();
         for (std::size_t i = 0; i < kinds.size(); ++i) {
             if (sql_.Places[i] == MarkerPlace::Elsewhere) known->Types[i] = kinds[i];
         }
@@ -313,7 +312,7 @@ std::optional<EPgError> StatementRun::TryDescribing(KnownTexts::iterator& next, 
     try {
         if (isTrial) request.Prelude(BeginTrial);
         for (const auto& [kinds, known] : std::ranges::subrange(next, known_.end()) | std::views::take(maxTexts)) {
-            request.Parse("", GetText(*known), known->Types);
+            request.Parse("", *text_, known->Types);
             request.DescribeStatement("");
         }
         if (isTrial) request.Prelude(EndTrial);
@@ -391,7 +390,7 @@ void StatementRun::AddText() {
         protocol_.CloseStatementLater(name = protocol_.NewName());
         request_->Prelude(BeginTrial);
     }
-    request_->Parse(name, GetText(known), known.Types);
+    request_->Parse(name, *text_, known.Types);
     request_->DescribeStatement(name, way_.Formats);
     if (way_.IsTrial) request_->Prelude(EndTrial);
 }
@@ -413,7 +412,7 @@ void StatementRun::AddItems() {
                 for (int row = 0; row < rows; ++row)
                     types.insert(types.end(), range.Known->Types.begin(), range.Known->Types.end());
                 if (names.size() <= maxNames) protocol_.CloseStatementLater(name = protocol_.NewName());
-                request_->Parse(name, rows == 1 ? GetText(*range.Known) : RepeatValues(sql_, rows), types);
+                request_->Parse(name, rows == 1 ? *text_ : RepeatValues(sql_, rows), types);
             }
             Bind(options_.Portal, name, {item, item + rows, range.Known});
             // A server that takes only texts knows the columns only when the statement runs.

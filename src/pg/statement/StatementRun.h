@@ -60,7 +60,6 @@ private:
     void Forget() const;
     void GiveUp();
     KnownStatement& GetFirst() const { return *ranges_.front().Known; }
-    const std::string& GetText(const KnownStatement& known) const { return known.Text.empty() ? *text_ : known.Text; }
 
     // For types that the server takes.
     enum class Search : std::uint8_t {

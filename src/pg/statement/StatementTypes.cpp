@@ -35,17 +35,6 @@ bool OpenColumns(const ParsedSql& sql, KnownStatement& known) {
     return areClosed;
 }
 
-// Where rows are grouped by an expression with a :name, it must have the same marker everywhere. The others are gone from the
-// text, and take any type.
-bool JoinNames(const ParsedSql& sql, KnownStatement& known) {
-    if (!known.Text.empty()) return false;
-    known.Text = sql.JoinNames();
-    for (const auto& marker : sql.Markers) {
-        if (marker.Joined != marker.Number && known.Types[marker.Number - 1] == 0) known.Types[marker.Number - 1] = oidText;
-    }
-    return known.Text != sql.Text;
-}
-
 // When the server refuses a text, its floats are numerics, as in round(n * :v, 2). All of them: in round(n * :v / :w, 2) a :v
 // that is left to it would be an integer. What it still refuses is what a text would be there: left(name, 2.0).
 bool ChangeFloats(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
@@ -109,6 +98,5 @@ bool FindOtherTypes(const ParsedSql& sql, const EPgError& refusal, KnownStatemen
         const auto kind = known.Kinds.at(untyped - 1);
         return std::exchange(known.Types[untyped - 1], kind != 0 ? kind : std::uint32_t{oidText}) == 0;
     }
-    if (IsAboutGroups(refusal.ErrorCode)) return JoinNames(sql, known);
     return IsAboutTypes(refusal.ErrorCode) && (OpenColumns(sql, known) || ChangeFloats(sql, refusal, known));
 }

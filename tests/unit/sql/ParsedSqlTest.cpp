@@ -49,15 +49,26 @@ TEST(CommandText, NumbersMarkers) {
     }
 }
 
-// The server compares expressions where rows are grouped.
-TEST(CommandText, JoinsEqualNamesOnRequest) {
-    const auto sql = ParseSql("SELECT a / :v, ?, $$ :v $$ FROM t WHERE b / :v > :v GROUP BY f(a / :V), ?");
-    EXPECT_EQ(sql.Text, "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b / $3 > $4 GROUP BY f(a / $5), $6");
-    EXPECT_EQ(sql.JoinNames(), "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b / $3 > $4 GROUP BY f(a / $1), $6");
-    const auto insert = ParseSql("INSERT INTO t SELECT :v, :v, a / :v FROM s ORDER BY a / :v");
-    EXPECT_EQ(insert.JoinNames(), "INSERT INTO t SELECT $1, $2, a / $3 FROM s ORDER BY a / $3");
-    const auto items = ParseSql("SELECT f(:a, b), g(:b, b) AS c, h(:c) FROM t GROUP BY 1, c HAVING f(:a, b) + g(:b, b) > h(:c)");
-    EXPECT_EQ(items.JoinNames(), "SELECT f($1, b), g($2, b) AS c, h($3) FROM t GROUP BY 1, c HAVING f($1, b) + g($2, b) > h($6)");
+// The server compares expressions where rows are grouped, and would take a value with another number for another one.
+TEST(CommandText, GroupsByTheSameValue) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"SELECT a / :v, ?, $$ :v $$ FROM t WHERE b / :v > :v GROUP BY f(t.a / :V), ?",
+         "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b / $3 > $4 GROUP BY f(t.a / $1), $5"},
+        {"SELECT f(:u, at), f(:u, day) FROM t GROUP BY ROLLUP (1) HAVING F( :u,at ) > 1",
+         "SELECT f($1, at), f($2, day) FROM t GROUP BY ROLLUP (1) HAVING F( $1,at ) > 1"},
+        {"SELECT a / :n * :n, b > :n, max(b) > :n, max(c) > :n, (:n) * t.a, :n * a + 1 FROM t GROUP BY a / :n, max(b) > :n, :n * "
+         "a",
+         "SELECT a / $1 * $2, b > $3, max(b) > $4, max(c) > $5, ($6) * t.a, $6 * a + 1 FROM t GROUP BY a / $1, max(b) > $4, $6 * "
+         "a"},
+        {"SELECT a BETWEEN :v AND :w, a IN (:v, 1), b IN (:v, 1), CASE a WHEN 1 THEN :v END FROM t GROUP BY a BETWEEN :v AND :w, "
+         "a IN (:v, 1), CASE a WHEN 1 THEN :v END",
+         "SELECT a BETWEEN $1 AND $2, a IN ($3, 1), b IN ($4, 1), CASE a WHEN 1 THEN $5 END FROM t GROUP BY a BETWEEN $1 AND $2, "
+         "a IN ($3, 1), CASE a WHEN 1 THEN $5 END"},
+        {"INSERT INTO t SELECT DISTINCT :v, :v, a / :v FROM s ORDER BY a / :v",
+         "INSERT INTO t SELECT DISTINCT $1, $2, a / $3 FROM s ORDER BY a / $3"},
+        {"SELECT a / :v, a / :v FROM t ORDER BY a / :v", "SELECT a / $1, a / $2 FROM t ORDER BY a / $3"},
+    };
+    for (const auto& [text, expected] : cases) EXPECT_EQ(ParseSql(text).Text, expected);
 }
 
 TEST(CommandText, FindsMarkersBesideColumns) {
