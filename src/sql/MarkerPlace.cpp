@@ -54,12 +54,12 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
     if (behind.Is("::") || (behind.Code == kwAs && list.Before->Is("CAST"))) return Compared;
     const bool beginsThere = CanBeginBehind(before), endsThere = CanEndBefore(behind);
     const bool isItem = before.Is(syOpen, syComma, kwSelect) &&
-                        behind.Is(syClose, syComma, kwAs, kwFrom, kwWhere, kwOn, kwReturning, sySemicolon, lkEnd);
+                        behind.Is(syClose, syComma, kwAs, kwFrom, kwWhere, kwLimit, kwOn, kwReturning, sySemicolon, lkEnd);
     if (isItem) {
         const auto& clause = *(list.Clause->Code == kwValues ? &list : &first)->Clause;
         if (clause.Clause->Code == kwInsert && (clause.Is(kwValues) || (clause.Is(kwSelect) && !IsUnited(clause)))) return Stored;
         if (TakesAnyType(*list.Before)) return Untyped;
-        if (list.Before->Is("IN")) return EndsColumn(list.Before->Before) ? Compared : Elsewhere;
+        if (list.Before->Is("IN")) return before.Code != kwSelect && EndsColumn(list.Before->Before) ? Compared : Elsewhere;
         if (list.Code == syOpen && &before == &list && &behind == list.End && !list.Before->IsName())
             return FindPlace(list, behind);
     }

@@ -106,12 +106,13 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
             facts.HasSeveralStatements = &lexem != &first;
             if (!facts.HasSeveralStatements) facts.Type = type;
             facts.AsksForData |= type == qtCopyIn;
+            facts.ChangesRows |= type == qtSelectInto;
             facts.HasSet |= lexem.Is("SET", "RESET", "DISCARD", "DO", "EXECUTE", "COMMIT", "END", "ROLLBACK", "ABORT");
             ReadBeginning(lexem, facts);
         }
         facts.DependsOnSession |= before.Code == kwFor && lexem.Is("UPDATE", "SHARE", "NO", "KEY");
         facts.ChangesRows |= before.Is(lkEnd, sySemicolon, syOpen, syClose) && lexem.Behind->IsWord() &&
-                             lexem.Is("INSERT", "UPDATE", "DELETE", "MERGE", "CALL");
+                             lexem.Is("INSERT", "UPDATE", "DELETE", "MERGE", "CALL", "CREATE");
         if (lexem.Code == lkString) {
             facts.HasDollarQuotes |= lexem.Text[0] == '$';
             facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);

@@ -25,7 +25,7 @@ struct TextFacts {
     bool MaySetConfig = false;      // by the function set_config, and more than a variable of the program's own
     bool HasSet = false;            // one of the statements may be a SET, or end one: RESET, DO, COMMIT...
     bool AddsRows = false;          // an INSERT or MERGE is in it
-    bool ChangesRows = false;       // perhaps within a WITH, or by a CALL
+    bool ChangesRows = false;       // or makes some: perhaps within a WITH, or by CREATE TABLE ... AS
     bool MayStore = true;           // its values, or takes them as a column would: all but a SELECT without WITH and INTO
     bool RollsBack = false;         // begins with ROLLBACK or ABORT
     bool HoldsQuery = false;        // is no query but takes values for one: DECLARE, EXPLAIN, CREATE TABLE ... AS

@@ -629,6 +629,7 @@ class ParameterTypeTest(DatabaseTest):
         self.cursor.execute("DELETE FROM visits WHERE code IN (%s) AND day = ?" % ", ".join("?" * 20), (*range(20), noon))
         self.assertEqual(self.cursor.rowcount, 0)
         self.cursor.execute("INSERT INTO visits (day, price) SELECT DISTINCT ?, ? FROM visits", (noon.date(), 2.5))
+        self.cursor.execute("INSERT INTO visits (price, code) SELECT ?, code FROM visits GROUP BY 1, 2", (3.5,))
         self.assertEqual(self.fetch("SELECT day FROM visits WHERE price = 2.5"), noon.date())
         moment = noon.replace(tzinfo=datetime.timezone(datetime.timedelta(hours=9)))
         create_table("moments", "moment timestamptz")
@@ -713,6 +714,10 @@ class ParameterTypeTest(DatabaseTest):
         self.assertEqual(self.fetch("SELECT :b::int FROM to_json(:a)", (2.5, 1)), 2)  # of a text that needs a declared type
         self.cursor.executemany("UPDATE typed SET n = 100 / :x WHERE n > :y", [(8, 0), (5.0, 0), (8.0, 19), (2, 2 ** 40)])
         self.assertEqual(self.fetch("SELECT n FROM typed"), 13)  # 100 / 8, 100 / 5.0, 100 / 8.0 rounded as a numeric is
+        share = "UPDATE typed SET n = 3 * :x RETURNING n"
+        with self.assertRaises(postgresql.Error):
+            self.cursor.executemany(share, [(1.5,), (True,)])
+        self.assertEqual(self.fetch(share, (1.5,)), 5)  # 4.5 rounded so, also after a batch that was refused
         self.connection.autocommit = False
         self.cursor.execute("CREATE TEMP TABLE noted (small smallint, note jsonb)")
         for value in (-5, None):  # the server may refuse a number for the column, but not the other one

@@ -272,7 +272,8 @@ void StatementRun::GiveUp() {
     search_ = Search::Over;
     for (const auto& [kinds, known] : known_) {
         for (std::size_t i = 0; i < kinds.size(); ++i) {
-            if (sql_.Places[i] == MarkerPlace::Elsewhere) known->Types[i] = kinds[i];
+            const bool isConstant = sql_.Places[i] == MarkerPlace::Elsewhere || sql_.Places[i] == MarkerPlace::Stored;
+            if (isConstant) known->Types[i] = kinds[i] == oidFloat8 ? std::uint32_t{oidNumeric} : kinds[i];
         }
     }
 }

@@ -79,7 +79,7 @@ TEST(CommandText, FindsMarkersBesideColumns) {
         {"SELECT 1 WHERE a BETWEEN ? AND ? AND a NOT BETWEEN f(1, 2) AND ? AND b AND ? AND ? BETWEEN a AND b", "ccc-c"},
         {"SELECT 1 WHERE a BETWEEN 1 AND ? IS NOT NULL AND a = ? IS NOT NULL", "cc"},
         {"UPDATE t SET a = ? IS NULL, b = ? BETWEEN 1 AND 2, c = ? IN (1, 2)", "---"},
-        {"SELECT 1 WHERE a IN (?, ?, 5, ?) AND t.a NOT IN (?) AND f(a) IN (?) AND ? IN (a, b)", "cccc--"},
+        {"SELECT 1 WHERE a IN (?, ?, 5, ?) AND t.a NOT IN (?) AND f(a) IN (?) AND ? IN (a, b) AND a IN (SELECT ?)", "cccc---"},
         {"SELECT 1 WHERE a IS DISTINCT FROM ? OR a IS NOT DISTINCT FROM ? OR ? IS DISTINCT FROM a OR ? IS NOT NULL", "cccu"},
         {"SELECT 1 WHERE a OPERATOR(pg_catalog.=) ? AND b OPERATOR(x.+) ? AND coalesce(?, a) IS NULL AND (?) IS NULL", "c--u"},
         {"SELECT 1 WHERE a LIKE ? AND a NOT ILIKE ? AND a LIKE ? || '%'", "cc-"},

@@ -26,7 +26,8 @@ TEST(TextFactsTest, EveryStatementThatAsksForData) {
 
 TEST(TextFactsTest, ChangesAlsoWithinAnother) {
     Expect(&TextFacts::ChangesRows,
-           {"WITH a AS (UPDATE b SET c = 1 RETURNING c) SELECT c FROM a", "WITH a AS (SELECT 1) delete FROM b", "CALL p(1)"},
+           {"WITH a AS (UPDATE b SET c = 1 RETURNING c) SELECT c FROM a", "WITH a AS (SELECT 1) delete FROM b", "CALL p(1)",
+            "CREATE TEMP TABLE a AS SELECT 1", "SELECT 1 INTO a"},
            {"SELECT max(update), (delete) FROM a(call)", "WITH a AS (SELECT 1) SELECT update FROM b FOR NO KEY UPDATE"});
 }
 
