@@ -32,13 +32,6 @@ bool TakesAnyType(const SqlLexem& function) {
                                        "JSONB_BUILD_ARRAY", "JSONB_BUILD_OBJECT");
 }
 
-// Whether the rows of that SELECT come together with others. The server finds types for both, whatever becomes of them.
-bool IsUnited(const SqlLexem& select) {
-    const auto* lexem = &select;
-    while (!lexem->Is(lkEnd, sySemicolon, kwUnion, kwIntersect, kwExcept)) lexem = lexem->End->Behind;
-    return !lexem->Is(lkEnd, sySemicolon);
-}
-
 // For the AND of a BETWEEN that word.
 const SqlLexem& FindBetween(const SqlLexem& operation) {
     if (operation.Code != kwAnd) return operation;
@@ -57,7 +50,7 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
                         behind.Is(syClose, syComma, kwAs, kwFrom, kwWhere, kwLimit, kwOn, kwReturning, sySemicolon, lkEnd);
     if (isItem) {
         const auto& clause = *(list.Clause->Code == kwValues ? &list : &first)->Clause;
-        if (clause.Clause->Code == kwInsert && (clause.Is(kwValues) || (clause.Is(kwSelect) && !IsUnited(clause)))) return Stored;
+        if (clause.Is(kwValues, kwSelect) && clause.Clause->Code == kwInsert) return Stored;
         if (TakesAnyType(*list.Before)) return Untyped;
         if (list.Before->Is("IN")) return before.Code != kwSelect && EndsColumn(list.Before->Before) ? Compared : Elsewhere;
         if (list.Code == syOpen && &before == &list && &behind == list.End && !list.Before->IsName())

@@ -101,5 +101,10 @@ void SqlLexems::Add(int code, TSQLParser& lexer) {
     } else if (BeginsClause(lexem)) {
         const bool isArgument = lexem.Clause == &outside && lexem.Is(kwFrom, kwDistinct);  // extract(day FROM a)
         if (!isArgument) next_.Clause = &lexem;
+        if (lexem.Is(kwUnion, kwIntersect, kwExcept)) {
+            auto* query = lexem.Clause;
+            while (!query->Is(kwSelect, kwValues, lkEnd)) query = query->Clause;
+            if (query != &outside) query->Clause = &lexem;
+        }
     }
 }

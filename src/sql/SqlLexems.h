@@ -21,7 +21,8 @@ struct SqlLexem {
     std::string_view Text;
     SqlLexem* Before = this;
     SqlLexem* Bracket = this;  // the one that is open around it, or the CASE; of what closes one, the one that it closes
-    SqlLexem* Clause = this;   // the word that began its clause there, such as WHERE; for such a word the clause before it
+    SqlLexem* Clause = this;   // the word that began its clause there, such as WHERE; for such a word the clause before it, and
+                               // for a SELECT the UNION behind it, which finds the types for both
     SqlLexem* Behind = this;
     SqlLexem* End = this;    // of a bracket: what closes it, and else the lexeme itself
     bool IsNegated = false;  // NOT stands in front of it

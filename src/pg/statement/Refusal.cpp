@@ -49,10 +49,12 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     const auto number = '$' + std::to_string(marker->Number);
     const auto named = message.find(number);
     if (named != message.npos && (isMisplaced || hasName)) message.replace(named, number.size(), name);
-    const std::string before = UpperAscii(Trim(std::string_view(sql.Text).substr(0, marker->Start)));
-    for (const auto& [is, words] : {std::pair(" IS", "IS NOT DISTINCT FROM "), {" IS NOT", "IS DISTINCT FROM "}})
-        if (isMisplaced && sql.IsQuery() && before.ends_with(is)) return message + ". Write " + words + name;
-    if (isMisplaced) return message + ". A value cannot stand for a name or a keyword, only for an expression";
+    if (isMisplaced) {
+        const std::string before = UpperAscii(Trim(std::string_view(sql.Text).substr(0, marker->Start)));
+        if (sql.IsQuery() && before.ends_with(" IS")) return message + ". Write IS NOT DISTINCT FROM " + name;
+        if (sql.IsQuery() && before.ends_with(" IS NOT")) return message + ". Write IS DISTINCT FROM " + name;
+        return message + ". A value cannot stand for a name or a keyword, only for an expression";
+    }
     std::string type = GetTypeNameFor(params[marker->Param].GetItemValue(item));
     const bool isWhole = type == "int" || type == "bigint", isNumber = isWhole || type == "float" || type == "numeric";
     if (isMisfit && isNumber && (has("timestamp") || has(" interval")))
