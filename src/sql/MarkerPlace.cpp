@@ -69,8 +69,10 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
 std::string SpellOperation(const SqlLexem& first, const SqlLexem& last) {
     const auto &before = FindBetween(*first.Before), &behind = *last.Behind, &list = *first.Bracket;
     const bool isRight = Compares(before) || !CanBeginBehind(before), isLeft = Compares(behind) || !CanEndBefore(behind);
-    const bool bindsMore = behind.Is("::", "AT") || (Compares(before) && !Compares(behind));  // at >= :v - 1
+    const bool bindsMore = behind.Is("::", "AT") || (Compares(before) && !Compares(behind)) ||  // at >= :v - 1
+                           (before.Is("+", "-") && behind.Is("*", "/"));
     const auto *from = &list, *to = list.End;
+    if (before.Code == lkSymbol && CanBeginBehind(*before.Before)) return SpellOperation(before, last);  // -:v
     if (isLeft && (bindsMore || !isRight)) {
         from = &first;
         to = behind.Behind;
@@ -86,13 +88,11 @@ std::string SpellOperation(const SqlLexem& first, const SqlLexem& last) {
         return std::to_string(first.Start);  // SELECT :v, :v fills columns of any types
     }
     if (from->Code == syOpen && from->Before->IsName()) from = from->Before;
+    while (from->Before->Code == syDot) from = from->Before->Before;
 
     constexpr std::size_t enough = 100;  // on each side
     std::string text, rest;
-    const auto add = [](std::string& side, const SqlLexem& lexem) {
-        const bool isQualifier = lexem.Code == syDot || lexem.Behind->Code == syDot;  // at may also be called t.at
-        if (!isQualifier) side.append(LowerAscii(lexem.Text)).append(" ");
-    };
+    const auto add = [](auto& side, auto& lexem) { side.append(LowerAscii(PgSQLInfo.UnQuote(lexem.Text))).append(" "); };
     for (const auto* lexem = &first; lexem != from && text.size() < enough;) add(text, *(lexem = lexem->Before));
     for (const auto* lexem = &last; lexem != to && rest.size() < enough;) add(rest, *(lexem = lexem->Behind));
     return text + ": " + rest;

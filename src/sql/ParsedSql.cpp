@@ -1,6 +1,7 @@
 #include "sql/ParsedSql.h"
 
 #include <map>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -30,10 +31,11 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
-// Whether the server compares the expressions of that clause with each other, to find out what is grouped.
-bool IsGrouped(const SqlLexem& lexem) {
-    if (lexem.Clause->Code == lkEnd && lexem.Bracket->Code != lkEnd) return IsGrouped(*lexem.Bracket);
-    return lexem.Clause->Is(kwSelect, kwDistinct, kwGroup, kwHaving, kwOrder);
+// The SELECT whose columns are meant there.
+const SqlLexem* FindQuery(const SqlLexem& lexem) {
+    const auto* clause = lexem.Clause;
+    while (!clause->Is(lkEnd, kwSelect, kwValues)) clause = clause->Clause;
+    return clause->Code == lkEnd && lexem.Bracket->Code != lkEnd ? FindQuery(*lexem.Bracket) : clause;
 }
 
 // Writes the text for the server, and gives each marker its parameter.
@@ -58,9 +60,10 @@ public:
                 if (copied > 0 && ContinuesWord(text[copied - 1])) sql_.Text += ' ';
                 const int param = FindParam(lexem.Text.substr(isInSlice));
                 int number = depth > 0 ? 0 : static_cast<int>(sql_.Bound.size()) + 1;
-                if (hasGroups && number > 0 && !lexem.Is("?") && IsGrouped(lexem))
-                    number = grouped_.try_emplace({param, SpellOperation(lexem)}, number).first->second;
-                sql_.AddMarker(param, number, FindPlace(lexem), !lexem.Is("?"));
+                const auto place = FindPlace(lexem);
+                if (hasGroups && number > 0 && !lexem.Is("?"))
+                    number = grouped_.try_emplace({param, place, FindQuery(lexem), SpellOperation(lexem)}, number).first->second;
+                sql_.AddMarker(param, number, place, !lexem.Is("?"));
                 copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
             } else if (lexem.Is("\\?")) {
@@ -92,8 +95,9 @@ private:
     const bool mergeByName_;
     const bool readsBlocks_;
     int questions_ = 0;
-    std::unordered_map<std::string, int> params_;         // by lower-case name
-    std::map<std::pair<int, std::string>, int> grouped_;  // the number of a parameter in each operation
+    std::unordered_map<std::string, int> params_;  // by lower-case name
+    // The number of a parameter in each operation of a SELECT.
+    std::map<std::tuple<int, MarkerPlace, const SqlLexem*, std::string>, int> grouped_;
 };
 
 }  // namespace

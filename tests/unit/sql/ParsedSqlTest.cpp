@@ -52,20 +52,20 @@ TEST(CommandText, NumbersMarkers) {
 // The server compares expressions where rows are grouped, and would take a value with another number for another one.
 TEST(CommandText, GroupsByTheSameValue) {
     const std::pair<const char*, const char*> cases[] = {
-        {"SELECT a / :v, ?, $$ :v $$ FROM t WHERE b / :v > :v GROUP BY f(t.a / :V), ?",
-         "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b / $3 > $4 GROUP BY f(t.a / $1), $5"},
+        {"SELECT a / :v, ?, $$ :v $$ FROM t WHERE b / :v > :v GROUP BY f(\"a\" / :V), ?",
+         "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b / $3 > $4 GROUP BY f(\"a\" / $1), $5"},
         {"SELECT f(:u, at), f(:u, day) FROM t GROUP BY ROLLUP (1) HAVING F( :u,at ) > 1",
          "SELECT f($1, at), f($2, day) FROM t GROUP BY ROLLUP (1) HAVING F( $1,at ) > 1"},
-        {"SELECT a / :n * :n, b > :n, max(b) > :n, max(c) > :n, (:n) * t.a, :n * a + 1 FROM t GROUP BY a / :n, max(b) > :n, :n * "
-         "a",
-         "SELECT a / $1 * $2, b > $3, max(b) > $4, max(c) > $5, ($6) * t.a, $6 * a + 1 FROM t GROUP BY a / $1, max(b) > $4, $6 * "
-         "a"},
-        {"SELECT a BETWEEN :v AND :w, a IN (:v, 1), b IN (:v, 1), CASE a WHEN 1 THEN :v END FROM t GROUP BY a BETWEEN :v AND :w, "
-         "a IN (:v, 1), CASE a WHEN 1 THEN :v END",
-         "SELECT a BETWEEN $1 AND $2, a IN ($3, 1), b IN ($4, 1), CASE a WHEN 1 THEN $5 END FROM t GROUP BY a BETWEEN $1 AND $2, "
-         "a IN ($3, 1), CASE a WHEN 1 THEN $5 END"},
-        {"INSERT INTO t SELECT DISTINCT :v, :v, a / :v FROM s ORDER BY a / :v",
-         "INSERT INTO t SELECT DISTINCT $1, $2, a / $3 FROM s ORDER BY a / $3"},
+        {"SELECT a / :n * :n, (:n) * a, :n * t.a FROM t GROUP BY a / :n, :n * a + 1",
+         "SELECT a / $1 * $2, ($3) * a, $4 * t.a FROM t GROUP BY a / $1, $3 * a + 1"},
+        {"SELECT max(a) > :n, max(b) > :n, -:n + a FROM t GROUP BY a + (:n * 2) HAVING max(a) > :n AND -:n + a < a + :n * 2",
+         "SELECT max(a) > $1, max(b) > $2, -$3 + a FROM t GROUP BY a + ($4 * 2) HAVING max(a) > $1 AND -$3 + a < a + $4 * 2"},
+        {"SELECT a BETWEEN :v AND :w, a IN (:v, 1), b IN (:v, 1) FROM t GROUP BY a BETWEEN :v AND :w, a IN (:v, 1)",
+         "SELECT a BETWEEN $1 AND $2, a IN ($3, 1), b IN ($4, 1) FROM t GROUP BY a BETWEEN $1 AND $2, a IN ($3, 1)"},
+        {"SELECT CASE a WHEN 1 THEN :v END, :v, :v FROM t GROUP BY CASE a WHEN 1 THEN :v END",
+         "SELECT CASE a WHEN 1 THEN $1 END, $2, $3 FROM t GROUP BY CASE a WHEN 1 THEN $1 END"},
+        {"SELECT a = :v FROM t GROUP BY a = :v UNION SELECT a = :v FROM u GROUP BY a = :v",
+         "SELECT a = $1 FROM t GROUP BY a = $1 UNION SELECT a = $2 FROM u GROUP BY a = $2"},
         {"SELECT a / :v, a / :v FROM t ORDER BY a / :v", "SELECT a / $1, a / $2 FROM t ORDER BY a / $3"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(ParseSql(text).Text, expected);
