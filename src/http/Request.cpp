@@ -9,6 +9,7 @@
 #include "crypto/Random.h"
 #include "http/Auth.h"
 #include "net/Socket.h"
+#include "runtime/OnExit.h"
 
 namespace {
 
@@ -165,16 +166,11 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
     CheckCanceled();
     if (!exchange_.expired()) throw HttpException("The operation is not allowed when the request is executed");
     // What redirections make of the request counts for this answer alone.
-    struct AtEnd {
-        ~AtEnd() {
-            std::tie(Request.options_.RequestUri, Request.options_.Method) = std::tie(RequestUri, Method);
-            if (!Request.body_.empty()) Request.options_.Body = std::exchange(Request.body_, {});
-            if (Request.readBody_) Request.options_.ReadBody = std::exchange(Request.readBody_, nullptr);
-        }
-        TVkHttpWebRequest& Request;
-        const std::string RequestUri = Request.options_.RequestUri;
-        const TQsRequestMethod Method = Request.options_.Method;
-    } const atEnd{*this};
+    const OnExit restore([this, uri = options_.RequestUri, method = options_.Method] {
+        std::tie(options_.RequestUri, options_.Method) = std::tie(uri, method);
+        if (!body_.empty()) options_.Body = std::exchange(body_, {});
+        if (readBody_) options_.ReadBody = std::exchange(readBody_, nullptr);
+    });
     reconnections_ = redirections_ = authentications_ = 0;
     logins_.clear();
     otherCookies_.clear();

@@ -89,16 +89,11 @@ PyRef NewText(std::string_view utf8) {
 
 int ToInt(PyObject* number) {
     int isTooLarge = 0;
-    const long value = PyLong_AsLongAndOverflow(number, &isTooLarge);
-    if (value == -1 && PyErr_Occurred()) throw PythonError{};
+    const long value = CheckNumber(PyLong_AsLongAndOverflow(number, &isTooLarge));
     return std::in_range<int>(value) ? static_cast<int>(value) : -1;
 }
 
-double ToFloat(PyObject* number) {
-    const double value = PyFloat_AsDouble(number);
-    if (value == -1 && PyErr_Occurred()) throw PythonError{};
-    return value;
-}
+double ToFloat(PyObject* number) { return CheckNumber(PyFloat_AsDouble(number)); }
 
 Py_ssize_t CountArguments(PyObject* args, PyObject* keywords) {
     return (args ? PyTuple_GET_SIZE(args) : 0) + (keywords ? PyDict_GET_SIZE(keywords) : 0);

@@ -11,12 +11,15 @@
 #include "python/ErrorHandler.h"
 #include "python/TypeCasts.h"
 #include "python/TypeDefinition.h"
+#include "runtime/OnExit.h"
 #include "runtime/Text.h"
 
 using enum TPythonCursorState;
 using enum TPythonCursorRowType;
 
 namespace {
+
+constexpr PgFieldOptions fieldOptions{.LongStrings = true, .OidAsInteger = true, .CursorAsString = true};
 
 [[noreturn]] void RaiseClosed() { throw DbApiError(InterfaceError, "the cursor already closed"); }
 
@@ -85,28 +88,6 @@ void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameter
         items);
 }
 
-namespace {
-
-constexpr PgFieldOptions fieldOptions{.LongStrings = true, .OidAsInteger = true, .CursorAsString = true};
-
-// The values of many rows are freed when the statement has run, whatever came of it.
-class BatchValues {
-public:
-    BatchValues(TPgSQLCommand& command, int rows) : command_(command), rows_(rows) {}
-    ~BatchValues() {
-        if (rows_ == 1) return;
-        for (const auto& param : command_.Params) param->SetValueArray({});
-    }
-    BatchValues(const BatchValues&) = delete;
-    BatchValues& operator=(const BatchValues&) = delete;
-
-private:
-    TPgSQLCommand& command_;
-    const int rows_;
-};
-
-}  // namespace
-
 void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int items) {
     const bool wantsTuples = RowType == rtTuple;
     const std::size_t limit = Connection->Demand.GetLimit();
@@ -115,7 +96,11 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
     std::vector<TypeCast> casts;
     std::int64_t rowsAffected, lastRowId;
     const auto run = [&](TPgSQLConnection& connection, WithoutPython& unlocked) {
-        const BatchValues values(command_, items);
+        // The values of many rows are freed when the statement has run, whatever came of it.
+        const OnExit freeValues([&] {
+            if (items == 1) return;
+            for (const auto& param : command_.Params) param->SetValueArray({});
+        });
         prepare(command_);
         const ReusedMemory ofLastResult;
         Renew(records_);

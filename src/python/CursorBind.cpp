@@ -307,11 +307,10 @@ Variant PythonToVariant(PyObject* value) {
             return value == Py_True;
         case ptLong: {
             int isTooLarge = 0;
-            const long long number = PyLong_AsLongLongAndOverflow(value, &isTooLarge);
+            const long long number = CheckNumber(PyLong_AsLongLongAndOverflow(value, &isTooLarge));
             if (isTooLarge) {
                 throw Exception("cannot create value from the int object beyond 64 bits. Pass postgresql.numeric(str(value))");
             }
-            if (number == -1 && PyErr_Occurred()) throw PythonError{};
             return std::int64_t{number};
         }
         case ptFloat:

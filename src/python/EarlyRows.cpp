@@ -2,25 +2,11 @@
 
 #include <chrono>
 
+#include "runtime/OnExit.h"
+
 using Clock = std::chrono::steady_clock;
 
 #if PY_VERSION_HEX >= 0x030A0000
-
-namespace {
-
-// A collection could run a finalizer, and that any Python code.
-class WithoutCollector {
-public:
-    WithoutCollector() : wasOn_(PyGC_Disable()) {}
-    ~WithoutCollector() {
-        if (wasOn_) PyGC_Enable();
-    }
-
-private:
-    const bool wasOn_;
-};
-
-}  // namespace
 
 EarlyRows::EarlyRows(RowReader& reader, const std::shared_ptr<RecordStorage>& records, WithoutPython& unlocked,
                      std::shared_ptr<RowBuilder>& rows, std::size_t limit)
@@ -36,7 +22,11 @@ void EarlyRows::Build(std::size_t first, std::size_t last) {
     const WithPython locked(unlocked_);
     isGivenUp_ = Clock::now() - start > patience;
 
-    const WithoutCollector noCollector;
+    // A collection could run a finalizer, and that any Python code.
+    const bool hadCollector = PyGC_Disable();
+    const OnExit restore([=] {
+        if (hadCollector) PyGC_Enable();
+    });
     if (!rows_ || !rows_->IsOf(records_)) rows_ = std::make_shared<RowBuilder>(records_, std::vector<TypeCast>());
     isGivenUp_ |= !rows_->BuildEarly(first, std::min(last, limit_)) || last >= limit_;
 }

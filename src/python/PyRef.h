@@ -45,6 +45,11 @@ inline int Check(int result) {
     if (result < 0) throw PythonError{};
     return result;
 }
+// For numbers, of which -1 is one: only the interpreter knows whether the call has failed.
+template <class T> T CheckNumber(T number) {
+    if (number == -1 && PyErr_Occurred()) throw PythonError{};
+    return number;
+}
 
 // Replaces a member that owns its object. The old one may run Python code when it goes, so it goes last.
 inline void SetMember(PyObject*& member, PyRef value) { const PyRef old(std::exchange(member, value.Release())); }

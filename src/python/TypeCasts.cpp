@@ -21,10 +21,8 @@ TVkMapRule NewRule(PyObject* target) {
     rule.IgnoreErrors = true;
     const TPythonType kind = GetPythonType(target);
     if (kind == ptLong) {  // a text that is cut
-        const long length = PyLong_AsLong(target);
-        if (length == -1 && PyErr_Occurred()) throw PythonError{};
         rule.FieldType = dtString;
-        rule.FieldLength = NarrowTo<std::int32_t>(length);
+        rule.FieldLength = NarrowTo<std::int32_t>(CheckNumber(PyLong_AsLong(target)));
     } else if (kind == ptType) {
         rule.FieldType = PythonTypeToDataType(ClassifyPythonTypeObject(reinterpret_cast<PyTypeObject*>(target)));
     }

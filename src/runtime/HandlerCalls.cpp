@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "runtime/OnExit.h"
 #include "runtime/Sync.h"
 
 struct HandlerCalls::State {
@@ -25,14 +26,11 @@ void HandlerCalls::Run(FunctionRef<void()> handler) const {
         if (state->IsOver) return;
         state->Threads.push_back(std::this_thread::get_id());
     }
-    const struct Leaving {
-        State& Of;
-        ~Leaving() {
-            const std::lock_guard lock(Of.Lock);
-            Of.Threads.erase(std::ranges::find(Of.Threads, std::this_thread::get_id()));
-            Of.Changed.notify_all();
-        }
-    } leaving{*state};
+    const OnExit leave([&] {
+        const std::lock_guard lock(state->Lock);
+        state->Threads.erase(std::ranges::find(state->Threads, std::this_thread::get_id()));
+        state->Changed.notify_all();
+    });
     handler();
 }
 

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "runtime/Error.h"
+#include "runtime/OnExit.h"
 #include "runtime/TimeLimit.h"
 
 Deadline::Deadline(int milliseconds) : limited_(milliseconds >= 0 && milliseconds != std::numeric_limits<int>::max()) {
@@ -107,22 +108,6 @@ std::atomic<unsigned> generation = 0;
 [[maybe_unused]] const int isCounting =
     pthread_atfork(nullptr, nullptr, [] { generation.fetch_add(1, std::memory_order_relaxed); });
 
-// A new thread has the signal mask of the one that starts it.
-class WithoutSignals {
-public:
-    WithoutSignals() {
-        sigset_t all;
-        sigfillset(&all);
-        pthread_sigmask(SIG_SETMASK, &all, &before_);
-    }
-    ~WithoutSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
-    WithoutSignals(const WithoutSignals&) = delete;
-    WithoutSignals& operator=(const WithoutSignals&) = delete;
-
-private:
-    sigset_t before_;
-};
-
 // The finished flag of the WorkerThread that runs on this thread.
 thread_local const std::atomic<bool>* currentWorker = nullptr;
 
@@ -133,7 +118,11 @@ ForkMark::ForkMark() : generation_(generation.load(std::memory_order_relaxed)) {
 bool ForkMark::Inherited() const { return generation_ != generation.load(std::memory_order_relaxed); }
 
 std::jthread StartThread(std::function<void(std::stop_token)> run) {
-    const WithoutSignals mask;
+    // A new thread has the signal mask of the one that starts it.
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    const OnExit restore([&] { pthread_sigmask(SIG_SETMASK, &before, nullptr); });
     return std::jthread(std::move(run));
 }
 

@@ -359,8 +359,7 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
     const Bytes sessionId = ToBytes(body.ReadVector8());
     if (sessionId.size() > 32) throw EQsAlertError(adDecodeError, seInvalidMessage);
     const auto suite = static_cast<TQsSSLCipherAlgorithm>(body.ReadUInt16());
-    const auto offered = OfferedSuites();
-    if (std::ranges::find(offered, suite) == offered.end()) throw EQsAlertError(adIllegalParameter, seVerifyEncAlgFailed);
+    if (!Contains(OfferedSuites(), suite)) throw EQsAlertError(adIllegalParameter, seVerifyEncAlgFailed);
     if (body.ReadUInt8() != 0) throw EQsAlertError(adIllegalParameter, seVerifyCompressAlgFailed);
     peerExtensions_ = TTLSHelloExtensions::Decode(body);
 
@@ -387,7 +386,9 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
         if (!abbreviated_) schedule_.emplace(session_.Suite->PrfHash());
     } else {
         keyShares_.clear();
-        CheckRenegotiationInfo();
+        Bytes verifyData = clientVerifyData_;
+        verifyData.insert(verifyData.end(), serverVerifyData_.begin(), serverVerifyData_.end());
+        CheckRenegotiationInfo(isVersionFixed_, verifyData);
         CheckDowngrade();
         ChooseExtendedMasterSecret();
         abbreviated_ = resumed_ && !sessionId.empty() && sessionId == sentSessionId_;
@@ -448,32 +449,12 @@ void TClientHandshakeLayer::CheckDowngrade() const {
         throw EQsAlertError(adIllegalParameter, seIllegalRandomParameter);
 }
 
-// Ties a new handshake to the one before, so that nobody can put his own in front (RFC 5746).
-void TClientHandshakeLayer::CheckRenegotiationInfo() {
-    const bool isRenegotiation = isVersionFixed_;
-    if (!peerExtensions_.Has(etRenegotiationIndication)) {
-        if (isRenegotiation) throw EQsAlertError(adHandshakeFailure, seRenegotiationDenied);
-        return;
-    }
-    auto info = peerExtensions_.Read(etRenegotiationIndication);
-    Bytes expected;
-    if (isRenegotiation) {
-        expected = clientVerifyData_;
-        expected.insert(expected.end(), serverVerifyData_.begin(), serverVerifyData_.end());
-    }
-    if (!std::ranges::equal(info.ReadVector8(), expected) || !info.AtEnd())
-        throw EQsAlertError(adHandshakeFailure, seInvalidRenegotiationInfo);
-    isSecureRenegotiation_ = true;
-}
-
 // The server names the group that it wants a share of.
 void TClientHandshakeLayer::Retry() {
-    const auto offered = OfferedGroups();
     if (!peerExtensions_.Has(etKeyShare)) throw EQsAlertError(adIllegalParameter, seVerifyKeyExAlgFailed);
     auto share = peerExtensions_.Read(etKeyShare);
     const auto group = static_cast<TQsKExNamedGroupType>(share.ReadUInt16());
-    const bool isKnown = std::ranges::find(keyShareGroups_, group) != keyShareGroups_.end();
-    if (!share.AtEnd() || isKnown || std::ranges::find(offered, group) == offered.end())
+    if (!share.AtEnd() || Contains(keyShareGroups_, group) || !Contains(OfferedGroups(), group))
         throw EQsAlertError(adIllegalParameter, seVerifyKeyExAlgFailed);
     keyShareGroups_ = {group};
     isRetried_ = true;
@@ -483,8 +464,7 @@ void TClientHandshakeLayer::Retry() {
 void TClientHandshakeLayer::ReadKeyShare() {
     // Without new keys only when the caller's modes allow that.
     const auto modes = sent_.Read(etPskKeyExchangeModes).ReadVector8();
-    if (abbreviated_ && !peerExtensions_.Has(etKeyShare) && std::ranges::find(modes, std::byte{0}) != modes.end())
-        return ChooseHandshakeKeys({});
+    if (abbreviated_ && !peerExtensions_.Has(etKeyShare) && Contains(modes, std::byte{0})) return ChooseHandshakeKeys({});
     if (!peerExtensions_.Has(etKeyShare)) throw EQsAlertError(adMissingExtension, seIllegalKeyShareParameters);
     auto share = peerExtensions_.Read(etKeyShare);
     const auto group = static_cast<TQsKExNamedGroupType>(share.ReadUInt16());
@@ -503,9 +483,7 @@ void TClientHandshakeLayer::ReadServerKeyExchange(TlsReader body) {
     if (session_.Suite->UsesCurves()) {
         if (body.ReadUInt8() != 3) throw EQsAlertError(adIllegalParameter, seECurveDomainTypeNotSupported);  // a named one
         const auto group = static_cast<TQsKExNamedGroupType>(body.ReadUInt16());
-        const auto offered = OfferedGroups();
-        if (std::ranges::find(offered, group) == offered.end())
-            throw EQsAlertError(adIllegalParameter, seInvalidEllipticCurveName);
+        if (!Contains(OfferedGroups(), group)) throw EQsAlertError(adIllegalParameter, seInvalidEllipticCurveName);
         keyExchange_.emplace(group);
         serverPublicValue_ = ToBytes(body.ReadVector8());
     } else {
@@ -534,7 +512,7 @@ void TClientHandshakeLayer::CheckSchemeOffered(TlsReader signature) const {
     if (session_.Protocol < spTls12 || !options_.ClientHelloExtensions.Has(etSignatureAlgorithms)) return;
     auto offered = sent_.Read(etSignatureAlgorithms);
     const auto schemes = ReadSignatureSchemes(offered);
-    if (std::ranges::find(schemes, static_cast<TQsSSLSignatureScheme>(signature.ReadUInt16())) == schemes.end())
+    if (!Contains(schemes, static_cast<TQsSSLSignatureScheme>(signature.ReadUInt16())))
         throw EQsAlertError(adIllegalParameter, seCertificateNotCorrespondToRequiredSignatureAlgorithms);
 }
 

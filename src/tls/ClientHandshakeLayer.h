@@ -34,7 +34,6 @@ private:
     // The server's answer.
     void ReadServerHello(TlsReader body);
     void AcceptVersion(TQsSSLProtocol version, TQsSSLCipherAlgorithm suite);
-    void CheckRenegotiationInfo();
     void CheckDowngrade() const;
     void CheckOffered(const TTLSHelloExtensions& received, bool wantsRetry = false) const;
     void ApplySizeLimits(const TTLSHelloExtensions& received);
@@ -62,7 +61,6 @@ private:
     Bytes serverPublicValue_;
     bool isRetried_ = false;       // the server wanted another hello
     bool isVersionFixed_ = false;  // renegotiations keep what the first handshake has settled
-    bool isSecureRenegotiation_ = false;
     bool certificateRequested_ = false;
     const TQsOwnCertificate* ownCertificate_ = nullptr;   // to be shown
     std::optional<TQsOwnCertificate> chosenCertificate_;  // by the caller, for this request

@@ -8,6 +8,7 @@ using enum TQsAlertDescription;
 using enum TQsErrorCode;
 using enum TQsHandshakeType;
 using enum TQsSSLProtocol;
+using enum TTLSExtensionType;
 
 namespace {
 
@@ -48,7 +49,7 @@ void THandshakeLayer::SendMessage() {
 }
 
 void THandshakeLayer::SendAlert(TQsAlertDescription description) {
-    const bool isWarning = std::ranges::find(warnings, description) != std::end(warnings);
+    const bool isWarning = Contains(warnings, description);
     const std::byte alert[] = {static_cast<std::byte>(isWarning ? TQsAlertLevel::alWarning : TQsAlertLevel::alFatal),
                                static_cast<std::byte>(description)};
     records_.Write(TQsContentType::ctAlert, alert);
@@ -151,10 +152,21 @@ const TKeyBlock& THandshakeLayer::PendingKeys() {
     return *pendingKeys_;
 }
 
+void THandshakeLayer::CheckRenegotiationInfo(bool isRenegotiation, std::span<const std::byte> verifyData) {
+    if (!peerExtensions_.Has(etRenegotiationIndication)) {
+        if (isRenegotiation) throw EQsAlertError(adHandshakeFailure, seRenegotiationDenied);
+        return;
+    }
+    auto info = peerExtensions_.Read(etRenegotiationIndication);
+    if (!std::ranges::equal(info.ReadVector8(), verifyData) || !info.AtEnd())
+        throw EQsAlertError(adHandshakeFailure, seInvalidRenegotiationInfo);
+    isSecureRenegotiation_ = true;
+}
+
 void THandshakeLayer::ChooseExtendedMasterSecret() {
     using enum TQsExtendedMasterSecretMode;
     const auto mode = session_.Protocol == spSsl3 ? emsmDisable : options_.ExtendedMasterSecretMode;
-    const auto* wish = peerExtensions_.Find(TTLSExtensionType::etExtendedMasterSecret);
+    const auto* wish = peerExtensions_.Find(etExtendedMasterSecret);
     if (wish && !wish->Body.empty()) throw EQsAlertError(adDecodeError, seWrongExtensionData);
     const bool hadIt = session_.ExtendedMasterSecret;  // a new handshake never protects less
     session_.ExtendedMasterSecret = mode != emsmDisable && wish;

@@ -72,6 +72,8 @@ protected:
     void ChooseExtendedMasterSecret();
     void SetMasterSecret(std::span<const std::byte> preMasterSecret);
     Bytes SignedKeyExchange(std::span<const std::byte> parameters) const;  // with the randoms in front
+    // Ties a new handshake to the one before, whose verify data the peer repeats: nobody can put his own in front (RFC 5746).
+    void CheckRenegotiationInfo(bool isRenegotiation, std::span<const std::byte> verifyData);
 
     // TLS 1.3.
     void ChooseHandshakeKeys(std::span<const std::byte> sharedSecret);
@@ -99,6 +101,7 @@ protected:
     std::atomic<bool> handshaking_ = true;
     bool finishedSent_ = false;
     bool abbreviated_ = false;
+    bool isSecureRenegotiation_ = false;
 
     TTLSHelloExtensions peerExtensions_;  // of its last hello
     std::vector<TQsCertificate::Ptr> peerCertificates_;

@@ -83,6 +83,10 @@ constexpr std::string_view HelloRetryRandom =
 // A value without meaning, which keeps servers used to ignoring what they do not know (RFC 8701).
 std::uint16_t DrawGrease();
 
+template <class Codes, class Code> bool Contains(const Codes& codes, Code code) {
+    return std::ranges::find(codes, code) != std::ranges::end(codes);
+}
+
 // Signature schemes and groups: a vector of codes. Those that nobody here knows are left out when reading. Who writes one twice
 // has made a mistake: seDuplicateKExNamedGroup.
 template <class Code> void CheckUnique(std::span<const Code> codes) {

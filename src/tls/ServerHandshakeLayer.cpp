@@ -121,9 +121,7 @@ void TServerHandshakeLayer::ReadClientHello(TlsReader body) {
     for (TlsReader codes(body.ReadVector16()); !codes.AtEnd();)
         hello_.Suites.push_back(static_cast<TQsSSLCipherAlgorithm>(codes.ReadUInt16()));
     if (hello_.Suites.empty()) throw EQsAlertError(adDecodeError, seInvalidMessage);
-    const auto compressions = body.ReadVector8();
-    if (std::ranges::find(compressions, std::byte{0}) == compressions.end())
-        throw EQsAlertError(adIllegalParameter, seVerifyCompressAlgFailed);
+    if (!Contains(body.ReadVector8(), std::byte{0})) throw EQsAlertError(adIllegalParameter, seVerifyCompressAlgFailed);
     peerExtensions_ = TTLSHelloExtensions::Decode(body);
     if (peerExtensions_.Has(etSupportedGroups)) {
         auto groups = peerExtensions_.Read(etSupportedGroups);
@@ -147,7 +145,8 @@ void TServerHandshakeLayer::ReadClientHello(TlsReader body) {
     if (IsTls13()) {
         ChooseKeyShare();
     } else {
-        CheckRenegotiationInfo();
+        if (!isRenegotiation) isSecureRenegotiation_ = Contains(hello_.Suites, renegotiationSignal);
+        CheckRenegotiationInfo(isRenegotiation, clientVerifyData_);
         ChooseExtendedMasterSecret();
         if (!isRenegotiation) TryResume();
     }
@@ -180,7 +179,7 @@ void TServerHandshakeLayer::ChooseVersion() {
 bool TServerHandshakeLayer::CanUse(const TCipherSuiteInfo& suite) const {
     using enum TQsSuiteKeyExchange;
     if (!suite.IsAllowedIn(session_.Protocol)) return false;
-    if (std::ranges::find(options_.CipherSuites, suite.Suite) == options_.CipherSuites.end()) return false;
+    if (!Contains(options_.CipherSuites, suite.Suite)) return false;
     if (!IsTls13() && suite.UsesCurves() && !hello_.Groups.empty() && !FindGroup(true)) return false;
     const bool hasRsaKey = options_.OwnCertificate->Key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaRSA;
     switch (suite.KeyExchange) {
@@ -208,23 +207,7 @@ void TServerHandshakeLayer::ChooseSuite() {
     throw EQsAlertError(adHandshakeFailure, seVerifyEncAlgFailed);
 }
 
-void TServerHandshakeLayer::CheckRenegotiationInfo() {
-    const bool isRenegotiation = lastMessage_ == htFinished;
-    if (!peerExtensions_.Has(etRenegotiationIndication)) {
-        if (isRenegotiation) throw EQsAlertError(adHandshakeFailure, seRenegotiationDenied);
-        isSecureRenegotiation_ = std::ranges::find(hello_.Suites, renegotiationSignal) != hello_.Suites.end();
-        return;
-    }
-    auto info = peerExtensions_.Read(etRenegotiationIndication);
-    if (!std::ranges::equal(info.ReadVector8(), clientVerifyData_) || !info.AtEnd())
-        throw EQsAlertError(adHandshakeFailure, seInvalidRenegotiationInfo);
-    isSecureRenegotiation_ = true;
-}
-
-bool TServerHandshakeLayer::Accepts(TQsKExNamedGroupType group) const {
-    const auto groups = NamedGroups();
-    return std::ranges::find(groups, group) != groups.end();
-}
+bool TServerHandshakeLayer::Accepts(TQsKExNamedGroupType group) const { return Contains(NamedGroups(), group); }
 
 // The client's first.
 std::optional<TQsKExNamedGroupType> TServerHandshakeLayer::FindGroup(bool isCurve) const {
@@ -244,9 +227,9 @@ void TServerHandshakeLayer::ChooseKeyShare() {
         const auto group = static_cast<TQsKExNamedGroupType>(shares.ReadUInt16());
         const auto value = shares.ReadVector16();
         if (!Accepts(group)) continue;
-        if (std::ranges::find(seen, group) != seen.end()) throw EQsAlertError(adIllegalParameter, seDuplicateKExNamedGroup);
+        if (Contains(seen, group)) throw EQsAlertError(adIllegalParameter, seDuplicateKExNamedGroup);
         seen.push_back(group);
-        if (!clientShare_.empty() || std::ranges::find(hello_.Groups, group) == hello_.Groups.end()) continue;
+        if (!clientShare_.empty() || !Contains(hello_.Groups, group)) continue;
         if (isRetryAsked_ && group != group_) break;
         group_ = group;
         clientShare_ = ToBytes(value);
@@ -263,7 +246,7 @@ void TServerHandshakeLayer::TryResume() {
     const auto opened = DecryptSessionTicket(extension->Body, options_);
     if (!opened || opened->Session.Protocol != session_.Protocol) return;
     const auto* suite = opened->Session.Suite;
-    if (!suite || std::ranges::find(hello_.Suites, suite->Suite) == hello_.Suites.end() || !CanUse(*suite)) return;
+    if (!suite || !Contains(hello_.Suites, suite->Suite) || !CanUse(*suite)) return;
     if (!TakesBack(opened->Session)) return;
     abbreviated_ = true;
     session_.Suite = suite;
@@ -293,7 +276,7 @@ std::optional<std::uint16_t> TServerHandshakeLayer::FindPreSharedKey(std::span<c
     if (extension != &*std::prev(peerExtensions_.end())) throw EQsAlertError(adIllegalParameter, seInvalidMessage);
     if (isRetryAsked_) return std::nullopt;
     const auto* modes = peerExtensions_.Find(etPskKeyExchangeModes);
-    if (!modes || std::ranges::find(modes->Body, std::byte{1}) == modes->Body.end()) return std::nullopt;
+    if (!modes || !Contains(modes->Body, std::byte{1})) return std::nullopt;
 
     TlsReader body(extension->Body);
     TlsReader identities(body.ReadVector16());

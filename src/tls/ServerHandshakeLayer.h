@@ -31,7 +31,6 @@ private:
     void ChooseVersion();
     void ChooseSuite();
     bool CanUse(const TCipherSuiteInfo& suite) const;
-    void CheckRenegotiationInfo();
     bool Accepts(TQsKExNamedGroupType group) const;
     std::optional<TQsKExNamedGroupType> FindGroup(bool isCurve) const;
     void ChooseKeyShare();
@@ -57,7 +56,6 @@ private:
     Bytes clientShare_;
     SecretBytes preMasterSecret_;
     bool isRetryAsked_ = false;
-    bool isSecureRenegotiation_ = false;
     bool isHelloWanted_ = false;  // we have asked for a new handshake
     bool isIgnored_ = false;      // a hello that asks for one where that is not allowed
     std::uint8_t ticketNumber_ = 0;

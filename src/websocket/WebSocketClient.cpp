@@ -9,6 +9,7 @@
 #include "crypto/hash/Hash.h"
 #include "http/Request.h"
 #include "net/Socket.h"
+#include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
 
 using enum TQsWebSocketState;
@@ -361,12 +362,8 @@ void TQsWebSocketClient::WriteFrames(TQsWebSocketFrameType type, std::span<const
         DefaultRandom().Random(mask);
         sendBuffer_.Clear();
         AppendFrame(sendBuffer_, frameType, isFinal, payload, mask);
-        try {
-            connection->Write(sendBuffer_.Data());
-        } catch (...) {
-            connection->Shutdown();  // the server may have half a frame
-            throw;
-        }
+        const OnFailure end([&] { connection->Shutdown(); });  // the server may have half a frame
+        connection->Write(sendBuffer_.Data());
     };
     if (IsControlFrame(type)) {
         if (data.size() > MaxControlPayload) throw WebSocketException("Invalid input argument: Data");

@@ -17,44 +17,26 @@ namespace {
 // So many blocks at once hide the time each instruction takes.
 constexpr int Lanes = 8;
 
-template <int Count> AES_INLINE void EncryptLanes(const AesKeys& keys, Block (&lanes)[Lanes]) {
-    const std::uint32_t* key = keys.Encrypt.data();
+template <bool Encrypts, int Count> AES_INLINE void CryptLanes(const AesKeys& keys, Block (&lanes)[Lanes]) {
+    const std::uint32_t* key = (Encrypts ? keys.Encrypt : keys.Decrypt).data();
 #pragma GCC unroll 8
     for (int i = 0; i < Count; ++i) lanes[i] = Xor(lanes[i], Load(key));
     for (int round = 1; round < keys.Rounds; ++round) {
+        const Block roundKey = Load(key + 4 * round);
 #pragma GCC unroll 8
-        for (int i = 0; i < Count; ++i) lanes[i] = EncryptRound(lanes[i], Load(key + 4 * round));
+        for (int i = 0; i < Count; ++i) lanes[i] = Encrypts ? EncryptRound(lanes[i], roundKey) : DecryptRound(lanes[i], roundKey);
     }
+    const Block lastKey = Load(key + 4 * keys.Rounds);
 #pragma GCC unroll 8
-    for (int i = 0; i < Count; ++i) lanes[i] = EncryptLastRound(lanes[i], Load(key + 4 * keys.Rounds));
+    for (int i = 0; i < Count; ++i)
+        lanes[i] = Encrypts ? EncryptLastRound(lanes[i], lastKey) : DecryptLastRound(lanes[i], lastKey);
 }
 
-template <int Count> AES_INLINE void DecryptLanes(const AesKeys& keys, Block (&lanes)[Lanes]) {
-    const std::uint32_t* key = keys.Decrypt.data();
-#pragma GCC unroll 8
-    for (int i = 0; i < Count; ++i) lanes[i] = Xor(lanes[i], Load(key));
-    for (int round = 1; round < keys.Rounds; ++round) {
-#pragma GCC unroll 8
-        for (int i = 0; i < Count; ++i) lanes[i] = DecryptRound(lanes[i], Load(key + 4 * round));
-    }
-#pragma GCC unroll 8
-    for (int i = 0; i < Count; ++i) lanes[i] = DecryptLastRound(lanes[i], Load(key + 4 * keys.Rounds));
-}
-
-template <int Count> AES_INLINE void EncryptAt(const AesKeys& keys, std::byte* data) {
+template <bool Encrypts, int Count> AES_INLINE void CryptAt(const AesKeys& keys, std::byte* data) {
     Block lanes[Lanes];
 #pragma GCC unroll 8
     for (int i = 0; i < Count; ++i) lanes[i] = Load(data + 16 * i);
-    EncryptLanes<Count>(keys, lanes);
-#pragma GCC unroll 8
-    for (int i = 0; i < Count; ++i) Store(data + 16 * i, lanes[i]);
-}
-
-template <int Count> AES_INLINE void DecryptAt(const AesKeys& keys, std::byte* data) {
-    Block lanes[Lanes];
-#pragma GCC unroll 8
-    for (int i = 0; i < Count; ++i) lanes[i] = Load(data + 16 * i);
-    DecryptLanes<Count>(keys, lanes);
+    CryptLanes<Encrypts, Count>(keys, lanes);
 #pragma GCC unroll 8
     for (int i = 0; i < Count; ++i) Store(data + 16 * i, lanes[i]);
 }
@@ -65,7 +47,7 @@ template <int Count> AES_INLINE void XorCountersAt(const AesKeys& keys, Block& c
 #pragma GCC unroll 8
     for (int i = 0; i < Count; ++i) lanes[i] = ReverseBytes(AddToFirstWord(counter, i));
     counter = AddToFirstWord(counter, Count);
-    EncryptLanes<Count>(keys, lanes);
+    CryptLanes<true, Count>(keys, lanes);
 #pragma GCC unroll 8
     for (int i = 0; i < Count; ++i) Store(data + 16 * i, Xor(lanes[i], Load(data + 16 * i)));
 }
@@ -177,13 +159,13 @@ static const bool hasAesInstructions = FindAesInstructions();
 bool HasAesInstructions() { return hasAesInstructions; }
 
 AES_CODE void AesHardware::EncryptBlocks(const AesKeys& keys, std::byte* data, std::size_t count) {
-    for (; count >= Lanes; count -= Lanes, data += 16 * Lanes) EncryptAt<Lanes>(keys, data);
-    for (; count > 0; --count, data += 16) EncryptAt<1>(keys, data);
+    for (; count >= Lanes; count -= Lanes, data += 16 * Lanes) CryptAt<true, Lanes>(keys, data);
+    for (; count > 0; --count, data += 16) CryptAt<true, 1>(keys, data);
 }
 
 AES_CODE void AesHardware::DecryptBlocks(const AesKeys& keys, std::byte* data, std::size_t count) {
-    for (; count >= Lanes; count -= Lanes, data += 16 * Lanes) DecryptAt<Lanes>(keys, data);
-    for (; count > 0; --count, data += 16) DecryptAt<1>(keys, data);
+    for (; count >= Lanes; count -= Lanes, data += 16 * Lanes) CryptAt<false, Lanes>(keys, data);
+    for (; count > 0; --count, data += 16) CryptAt<false, 1>(keys, data);
 }
 
 AES_CODE void AesHardware::EncryptChained(const AesKeys& keys, std::byte* previous, std::byte* data, std::size_t count) {
@@ -191,7 +173,7 @@ AES_CODE void AesHardware::EncryptChained(const AesKeys& keys, std::byte* previo
     lanes[0] = Load(previous);
     for (; count > 0; --count, data += 16) {
         lanes[0] = Xor(lanes[0], Load(data));
-        EncryptLanes<1>(keys, lanes);
+        CryptLanes<true, 1>(keys, lanes);
         Store(data, lanes[0]);
     }
     Store(previous, lanes[0]);

@@ -76,54 +76,39 @@ void TSymmetricAlgorithm::CheckBlocks(std::span<const std::byte> data) const {
     if (!info_.IsStream && WholeBlocks(data.size()) != data.size()) throw EQsError(TQsErrorCode::seInvalidInputArgs);
 }
 
+template <bool Encrypts> void TSymmetricAlgorithm::CryptWithoutTag(std::span<std::byte> data) {
+    if (mode_ == TCipherMode::cmCTR) {
+        XorKeyStream(data);
+    } else if (mode_ == TCipherMode::cmCBC) {
+        const auto whole = data.first(WholeBlocks(data.size()));
+        Encrypts ? EncryptChained(whole) : DecryptChained(whole);
+        XorLastPiece(data.subspan(whole.size()));
+    } else {
+        CheckBlocks(data);
+        Encrypts ? EncryptBlocks(data) : DecryptBlocks(data);
+    }
+}
+
 void TSymmetricAlgorithm::EncryptInPlace(std::span<std::byte> data) {
     CheckKeySet();
-    switch (mode_) {
-        case TCipherMode::cmECB:
-            CheckBlocks(data);
-            EncryptBlocks(data);
-            break;
-        case TCipherMode::cmCBC:
-            EncryptChained(data.first(WholeBlocks(data.size())));
-            XorLastPiece(data.subspan(WholeBlocks(data.size())));
-            break;
-        case TCipherMode::cmCTR:
-            XorKeyStream(data);
-            break;
-        case TCipherMode::cmGCM:
-            CheckNonceSet();
-            hasNonce_ = false;
-            BeginMessage();
-            XorKeyStream(data);
-            Authenticate(data);
-            FinishMessage(data.size());
-            break;
-    }
+    if (mode_ != TCipherMode::cmGCM) return CryptWithoutTag<true>(data);
+    CheckNonceSet();
+    hasNonce_ = false;
+    BeginMessage();
+    XorKeyStream(data);
+    Authenticate(data);
+    FinishMessage(data.size());
 }
 
 void TSymmetricAlgorithm::DecryptInPlace(std::span<std::byte> data) {
     CheckKeySet();
-    switch (mode_) {
-        case TCipherMode::cmECB:
-            CheckBlocks(data);
-            DecryptBlocks(data);
-            break;
-        case TCipherMode::cmCBC:
-            DecryptChained(data.first(WholeBlocks(data.size())));
-            XorLastPiece(data.subspan(WholeBlocks(data.size())));
-            break;
-        case TCipherMode::cmCTR:
-            XorKeyStream(data);
-            break;
-        case TCipherMode::cmGCM:
-            CheckNonceSet();
-            BeginMessage();
-            Authenticate(data);
-            FinishMessage(data.size());
-            if (ConstantTimeCompare(expectedTag_, tag_) != 0) throw EQsError(TQsErrorCode::seInvalidEncData);
-            XorKeyStream(data);
-            break;
-    }
+    if (mode_ != TCipherMode::cmGCM) return CryptWithoutTag<false>(data);
+    CheckNonceSet();
+    BeginMessage();
+    Authenticate(data);
+    FinishMessage(data.size());
+    if (ConstantTimeCompare(expectedTag_, tag_) != 0) throw EQsError(TQsErrorCode::seInvalidEncData);
+    XorKeyStream(data);
 }
 
 void TSymmetricAlgorithm::EncryptChained(std::span<std::byte> blocks) {

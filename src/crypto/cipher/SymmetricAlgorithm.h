@@ -97,6 +97,7 @@ private:
     std::size_t WholeBlocks(std::size_t size) const;
     void CheckBlocks(std::span<const std::byte> data) const;
     void CheckNonceSet() const;
+    template <bool Encrypts> void CryptWithoutTag(std::span<std::byte> data);
     void XorLastPiece(std::span<std::byte> data);
 
     const TCipherInfo& info_;

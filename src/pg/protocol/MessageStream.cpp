@@ -5,6 +5,7 @@
 
 #include "pg/protocol/EncodingNames.h"
 #include "pg/values/PgError.h"
+#include "runtime/OnExit.h"
 
 namespace {
 
@@ -59,13 +60,12 @@ void TPgSQLNet::WriteCString(std::string_view text) {
 bool TPgSQLNet::Flush(bool isSecret) {
     if (out_.IsEmpty()) return false;
     const auto from = std::exchange(written_, 0);
-    try {
-        Write(out_.Data().subspan(from));
-    } catch (...) {
-        DropWritten(isSecret);
-        throw;
-    }
-    DropWritten(isSecret);
+    const OnExit clear([&] {
+        if (isSecret) Wipe(out_.Data());
+        if (out_.Size() > KeptCapacity) out_ = ByteBuffer();
+        out_.Clear();
+    });
+    Write(out_.Data().subspan(from));
     return true;
 }
 
@@ -77,12 +77,6 @@ void TPgSQLNet::Write(std::span<const std::byte> bytes) {
         // Closed by another thread: told like any other loss.
     }
     if (written != bytes.size()) RaiseTransportError();
-}
-
-void TPgSQLNet::DropWritten(bool isSecret) {
-    if (isSecret) Wipe(out_.Data());
-    if (out_.Size() > KeptCapacity) out_ = ByteBuffer();
-    out_.Clear();
 }
 
 std::string TPgSQLNet::FlushWhile(const std::function<bool()>& isWanted) {

@@ -106,7 +106,6 @@ private:
     ServerMessage ReadBareError();
     std::size_t Receive(std::span<std::byte> to);
     void Write(std::span<const std::byte> bytes);
-    void DropWritten(bool isSecret);
     [[noreturn]] void RaiseTransportError() const;
 
     std::unique_ptr<TVkVio> vio_;

@@ -7,6 +7,7 @@
 #include "pg/values/TimeLiteral.h"
 #include "runtime/DateTime.h"
 #include "runtime/Number.h"
+#include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
 #include "sql/PgDialect.h"
 
@@ -122,13 +123,9 @@ void TPgSQLConnection::FinishReset() {
     const auto reset = std::exchange(reset_, nullptr);
     if (!reset) return;
     const TimeLimit limit(GetPatience());
-    try {
-        reset->Run();
-        SetUpSession();
-    } catch (...) {
-        session_->Protocol.Break();
-        throw;
-    }
+    const OnFailure close([this] { session_->Protocol.Break(); });
+    reset->Run();
+    SetUpSession();
 }
 
 bool TPgSQLConnection::LooksOpen() noexcept {

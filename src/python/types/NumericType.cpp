@@ -67,11 +67,8 @@ Ref<TPgNumeric> PythonToNumeric(PyObject* value) {
     switch (GetPythonType(value)) {
         case TPythonType::ptUnicode:
             return New<TPgNumeric>(GetText(value));
-        case TPythonType::ptLong: {
-            const long long number = PyLong_AsLongLong(value);
-            if (number == -1 && PyErr_Occurred()) throw PythonError{};
-            return New<TPgNumeric>(std::to_string(number));
-        }
+        case TPythonType::ptLong:
+            return New<TPgNumeric>(std::to_string(CheckNumber(PyLong_AsLongLong(value))));
         case TPythonType::ptFloat: {
             auto numeric = New<TPgNumeric>();
             numeric->SetAsFloat(PyFloat_AS_DOUBLE(value));

@@ -4,6 +4,7 @@
 
 #include "pg/protocol/TextQuery.h"
 #include "pg/statement/Command.h"
+#include "runtime/OnFailure.h"
 #include "sql/PgDialect.h"
 
 namespace {
@@ -53,16 +54,12 @@ std::string TPgSQLNotificationsHandler::GetServerChannel(std::string_view name) 
 }
 
 void TPgSQLNotificationsHandler::RegisterEvents(const std::vector<std::string>& names, TPgSQLAlerter& alerter) {
-    try {
-        if (!names.empty()) OpenSession();
-        for (const auto& name : names) {
-            const auto channel = GetServerChannel(name);
-            if (!events_.contains(channel)) Run("LISTEN ", channel);
-            events_.emplace(channel, &alerter);
-        }
-    } catch (...) {
-        UnregisterEvents(alerter);
-        throw;
+    const OnFailure undo([&] { UnregisterEvents(alerter); });
+    if (!names.empty()) OpenSession();
+    for (const auto& name : names) {
+        const auto channel = GetServerChannel(name);
+        if (!events_.contains(channel)) Run("LISTEN ", channel);
+        events_.emplace(channel, &alerter);
     }
 }
 

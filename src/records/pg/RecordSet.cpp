@@ -15,6 +15,7 @@
 #include "records/pg/ReadStream.h"
 #include "records/pg/RecordReader.h"
 #include "records/pg/SideReading.h"
+#include "runtime/OnExit.h"
 #include "runtime/OnFailure.h"
 
 TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
@@ -121,18 +122,13 @@ void TPgSQLRecordSet::Execute(int iterations) {
     });
 }
 
-// The command of the set that this one reads for counts as running, and what has ended the reading does so once.
-struct TPgSQLRecordSet::AskerReads {
-    explicit AskerReads(TPgSQLRecordSet& asker) : Asker(asker) {}
-    ~AskerReads() { Asker.breakFetch_ = false; }
-
-    TPgSQLRecordSet& Asker;
-    const TPgSQLCommand::Breakable Breakable{Asker.command_};
-};
-
 void TPgSQLRecordSet::Run(int iterations) {
-    std::optional<AskerReads> asked;
-    if (asker_) asked.emplace(*asker_);
+    // The command of the set that this one reads for counts as running, and what has ended the reading does so once.
+    std::optional<TPgSQLCommand::Breakable> asked;
+    if (asker_) asked.emplace(asker_->command_);
+    const OnExit forget([this] {
+        if (asker_) asker_->breakFetch_ = false;
+    });
     InitData();
     extFieldsInfo_.Drop();
     returnsRows_ = false;

@@ -104,7 +104,6 @@ private:
     std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value, bool noRounding) const;
     void FieldsDescribed(TFieldDescs& fields);
-    struct AskerReads;
     struct Blocks;
     void Run(int iterations);
     void ExecuteCursor(std::string_view name);
