@@ -27,9 +27,9 @@ bool Compares(const SqlLexem& lexem) { return lexem.Is("=", "<>", "!=", "<", "<=
 
 // These take values of any type, and the server does not take them for texts as it does 'a'.
 bool TakesAnyType(const SqlLexem& function) {
-    const bool isQualified = function.Before->Code == syDot;  // a schema may have functions of the same names
-    return !isQualified && function.Is("CONCAT", "CONCAT_WS", "FORMAT", "JSON_BUILD_ARRAY", "JSON_BUILD_OBJECT",
-                                       "JSONB_BUILD_ARRAY", "JSONB_BUILD_OBJECT");
+    const bool isForeign = function.Before->Code == syDot && !function.Before->Before->Is("pg_catalog");
+    return !isForeign && function.Is("CONCAT", "CONCAT_WS", "FORMAT", "JSON_BUILD_ARRAY", "JSON_BUILD_OBJECT",
+                                     "JSONB_BUILD_ARRAY", "JSONB_BUILD_OBJECT");
 }
 
 // For the AND of a BETWEEN that word.
@@ -65,6 +65,16 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
     return behind.Behind->Is("NULL") ? Untyped : BeginsColumn(behind.Behind) ? Compared : Elsewhere;
 }
 
+// The lexemes around an operand: in front of it back to one, and behind it up to another one.
+std::string SpellAround(const SqlLexem& first, const SqlLexem& last, const SqlLexem* from, const SqlLexem* to) {
+    constexpr std::size_t enough = 100;  // on each side
+    std::string text, rest;
+    const auto add = [](auto& side, auto& lexem) { side.append(LowerAscii(PgSQLInfo.UnQuote(lexem.Text))).append(" "); };
+    for (const auto* lexem = &first; lexem != from && text.size() < enough;) add(text, *(lexem = lexem->Before));
+    for (const auto* lexem = &last; lexem != to && rest.size() < enough;) add(rest, *(lexem = lexem->Behind));
+    return text + ": " + rest;
+}
+
 // That of an operand from the first lexeme to the last.
 std::string SpellOperation(const SqlLexem& first, const SqlLexem& last) {
     const auto &before = FindBetween(*first.Before), &behind = *last.Behind, &list = *first.Bracket;
@@ -89,13 +99,7 @@ std::string SpellOperation(const SqlLexem& first, const SqlLexem& last) {
     }
     if (from->Code == syOpen && from->Before->IsName()) from = from->Before;
     while (from->Before->Code == syDot) from = from->Before->Before;
-
-    constexpr std::size_t enough = 100;  // on each side
-    std::string text, rest;
-    const auto add = [](auto& side, auto& lexem) { side.append(LowerAscii(PgSQLInfo.UnQuote(lexem.Text))).append(" "); };
-    for (const auto* lexem = &first; lexem != from && text.size() < enough;) add(text, *(lexem = lexem->Before));
-    for (const auto* lexem = &last; lexem != to && rest.size() < enough;) add(rest, *(lexem = lexem->Behind));
-    return text + ": " + rest;
+    return SpellAround(first, last, from, to);
 }
 
 }  // namespace

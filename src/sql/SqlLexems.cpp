@@ -103,8 +103,8 @@ void SqlLexems::Add(int code, TSQLParser& lexer) {
         if (!isArgument) next_.Clause = &lexem;
         if (lexem.Is(kwUnion, kwIntersect, kwExcept)) {
             auto* query = lexem.Clause;
-            while (!query->Is(kwSelect, kwValues, lkEnd)) query = query->Clause;
-            if (query != &outside) query->Clause = &lexem;
+            while (!query->Is(kwSelect, kwValues, kwUnion, kwIntersect, kwExcept, lkEnd)) query = query->Clause;
+            if (query->Is(kwSelect, kwValues)) query->Clause = &lexem;
         }
     }
 }

@@ -60,7 +60,7 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     if (isMisfit && isNumber && (has("timestamp") || has(" interval")))
         return message + ". A number is no interval, but " + name + " * interval '1 day' is one";
     // What the server has refused already is no advice.
-    if (isMisfit && (isNumber || has(" text"))) type = isWhole ? "text" : isNumber ? "int" : "date";
+    if (isMisfit && (isNumber || has(" text"))) type = isNumber && !isWhole ? "int" : type == "text" ? "date" : "text";
     if (type == "text" && has(" interval")) type = "interval";  // as in at > now() - :age
     return message +
            (untyped > 0 ? ". Write its type behind the marker, such as "

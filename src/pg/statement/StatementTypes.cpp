@@ -35,6 +35,19 @@ bool OpenColumns(const ParsedSql& sql, KnownStatement& known) {
     return areClosed;
 }
 
+// What INSERT INTO ... SELECT :v puts into a column is a constant to the server when GROUP BY 1 or ORDER BY 1 mean it.
+bool CloseStored(const ParsedSql& sql, KnownStatement& known) {
+    if (!known.WireTypes.empty()) return false;
+    bool areOpen = false;
+    for (std::size_t i = 0; i < known.Types.size(); ++i) {
+        const auto kind = known.Kinds[i];
+        if (sql.Places[i] == Stored && kind != oidUnknown)
+            areOpen |= std::exchange(known.Types[i], GetConstantType(kind)) != kind;
+    }
+    if (areOpen) known.WireTypes.resize(known.Types.size());  // so they stay closed
+    return areOpen;
+}
+
 // When the server refuses a text, its floats are numerics, as in round(n * :v, 2). All of them: in round(n * :v / :w, 2) a :v
 // that is left to it would be an integer. What it still refuses is what a text would be there: left(name, 2.0).
 bool ChangeFloats(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
@@ -75,6 +88,8 @@ void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime,
     if (!areSure) OpenColumns(sql, known);
 }
 
+std::uint32_t GetConstantType(std::uint32_t kind) { return kind == oidFloat8 ? std::uint32_t{oidNumeric} : kind; }
+
 bool IsLeft(std::uint32_t type, std::uint32_t kind) { return type == oidUnknown || (type == 0 && kind != 0); }
 
 bool IsOpen(const KnownStatement& known) { return !std::ranges::equal(known.Types, known.Kinds, std::not_fn(IsLeft)); }
@@ -98,5 +113,6 @@ bool FindOtherTypes(const ParsedSql& sql, const EPgError& refusal, KnownStatemen
         const auto kind = known.Kinds.at(untyped - 1);
         return std::exchange(known.Types[untyped - 1], kind != 0 ? kind : std::uint32_t{oidText}) == 0;
     }
-    return IsAboutTypes(refusal.ErrorCode) && (OpenColumns(sql, known) || ChangeFloats(sql, refusal, known));
+    return IsAboutTypes(refusal.ErrorCode) &&
+           (OpenColumns(sql, known) || CloseStored(sql, known) || ChangeFloats(sql, refusal, known));
 }
