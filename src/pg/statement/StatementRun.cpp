@@ -62,21 +62,19 @@ ParameterTypes StatementRun::GetKinds(int item) const {
     return kinds;
 }
 
-// Of the values of a batch that go into columns: all are of one kind there, so that the rows run as one text. Elsewhere only None
-// is of the kind of the others, and not of floats: coalesce(:v, n) / 2 must stay an integer.
+// Of the values of a batch that go into columns. All are of one kind there, so that the rows run as one text.
 void StatementRun::FindColumnKinds() {
     columnKinds_.assign(sql_.Bound.size(), 0);
     if (options_.Items == 1) return;
     for (std::size_t i = 0; i < columnKinds_.size(); ++i) {
-        const bool isStored = sql_.Places[i] == MarkerPlace::Stored;
-        if (!isStored && sql_.Places[i] != MarkerPlace::Elsewhere) continue;
+        if (sql_.Places[i] != MarkerPlace::Stored) continue;
         std::optional<std::uint32_t> kind;
         for (int item = options_.Item; item < options_.Item + options_.Items && kind != oidUnknown; ++item) {
             if (GetValue(i, item).IsNull()) continue;
             const auto other = GetKind(i, item);
             kind = kind.value_or(other) == other ? other : std::uint32_t{oidUnknown};
         }
-        if (isStored || (kind != oidUnknown && kind != oidFloat8)) columnKinds_[i] = kind.value_or(0);
+        columnKinds_[i] = kind.value_or(0);
     }
 }
 

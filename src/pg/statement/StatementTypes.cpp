@@ -36,8 +36,8 @@ bool OpenColumns(const ParsedSql& sql, KnownStatement& known) {
 }
 
 // What INSERT INTO ... SELECT :v puts into a column is a constant to the server when GROUP BY 1 or ORDER BY 1 mean it.
-bool CloseStored(const ParsedSql& sql, KnownStatement& known) {
-    if (!known.WireTypes.empty()) return false;
+bool CloseStored(const ParsedSql& sql, const EPgError& refusal, KnownStatement& known) {
+    if (!sql.AddsRows || refusal.ErrorCode != "42804" || !known.WireTypes.empty()) return false;
     bool areOpen = false;
     for (std::size_t i = 0; i < known.Types.size(); ++i) {
         const auto kind = known.Kinds[i];
@@ -114,5 +114,5 @@ bool FindOtherTypes(const ParsedSql& sql, const EPgError& refusal, KnownStatemen
         return std::exchange(known.Types[untyped - 1], kind != 0 ? kind : std::uint32_t{oidText}) == 0;
     }
     return IsAboutTypes(refusal.ErrorCode) &&
-           (OpenColumns(sql, known) || CloseStored(sql, known) || ChangeFloats(sql, refusal, known));
+           (OpenColumns(sql, known) || CloseStored(sql, refusal, known) || ChangeFloats(sql, refusal, known));
 }
