@@ -19,7 +19,7 @@
 // without a zone are the same to both.
 void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime, KnownStatement& known);
 
-std::uint32_t GetConstantType(std::uint32_t kind);
+std::uint32_t GetConstantType(std::uint32_t kind);  // that of the constant in SQL
 
 // Whether the server must tell the type of a value that is declared so, for texts and None are right for any.
 bool IsLeft(std::uint32_t type, std::uint32_t kind);
