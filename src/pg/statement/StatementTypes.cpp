@@ -79,7 +79,7 @@ void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime,
         const auto kind = kinds[i];
         const auto place = sql.Places[i];
         if (place == Untyped && kind == 0) known.Types[i] = oidText;
-        if (place == Elsewhere && kind == oidFloat8) known.Types[i] = sql.ChangesRows ? std::uint32_t{oidNumeric} : 0;
+        if (place == Elsewhere && kind == oidFloat8) known.Types[i] = sql.ChangesRows ? GetConstantType(kind) : 0;
         if (place == Elsewhere && kind == oidUnknown) known.Types[i] = 0;
         if (place == Elsewhere || place == Untyped || kind == 0) continue;
         const bool isConstant = (HasNoZone(kind) && keepsOurTime) || (IsMoment(kind) && place == Compared && areMomentsConstants);
