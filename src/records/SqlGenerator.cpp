@@ -240,7 +240,8 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     const auto& table = GetUpdatingTable();
     const auto& origins = records_.DescribeFieldOrigins();
     const auto isChanged = [&](const TFieldDesc& field) {
-        return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
+        const auto &now = records_.GetCell(field, newRecord), &before = records_.GetCell(field, oldRecord);
+        return !IsSame(now, before) || now.IsUnknown != before.IsUnknown;
     };
     for (const auto& field : records_.Fields()) {
         if (!field->IsColumn() || !IsPut(*field, newRecord) || !isChanged(*field)) continue;
