@@ -91,6 +91,14 @@ bool IsForeignFolder(std::filesystem::path path) {
     return isForeign;
 }
 
+// Whether another user has made it, or a folder between it and `home`: a home may be open to everybody, like /tmp.
+bool IsMadeByOthers(std::filesystem::path path, const std::filesystem::path& home) {
+    struct stat status {};
+    for (; path != home; path = path.parent_path())
+        if (::lstat(path.c_str(), &status) == 0 && status.st_uid != ::geteuid() && status.st_uid != 0) return true;
+    return false;
+}
+
 // The keys of the gateways that have let somebody in: in the folder that was named, or else in one of the user. Where he has
 // none, they are in the current one, and one that is there counts. Other threads and processes may be meeting the same gateway.
 class KnownGateways {
@@ -102,8 +110,9 @@ public:
             folders_.emplace_back(options.Path);
             return;
         }
-        if (const std::string home = FindHome(); !home.empty()) {
-            ownFolder_ = home + "/.config/postgresql/ssh";
+        const std::string home = FindHome(), own = home + "/.config/postgresql/ssh";
+        if (!home.empty() && !IsMadeByOthers(own, home)) {
+            ownFolder_ = own;
             folders_.emplace_back(ownFolder_);
         }
         std::error_code isGone;
