@@ -256,7 +256,10 @@ std::size_t TVkVioTcpSSL::ReadNoWait(std::span<std::byte> to) {
         // Some records want an answer at once. A writer that is busy takes it along. A server that has gone needs none, and may
         // have said more before.
         if (std::unique_lock guard(sendLock_, std::try_to_lock); guard) SendRecords(*session);
-        if (!Receive(*session)) return 0;
+        if (Receive(*session)) continue;
+        // Only the server can say that this is the end, not whoever closes the connection.
+        if (LastErrorCode() == 0) SetError("The connection has ended before the TLS session", ECONNRESET);
+        return 0;
     }
 }
 
