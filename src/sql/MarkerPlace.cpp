@@ -65,45 +65,6 @@ MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
     return behind.Behind->Is("NULL") ? Untyped : BeginsColumn(behind.Behind) ? Compared : Elsewhere;
 }
 
-// The lexemes around an operand: in front of it back to one, and behind it up to another one.
-std::string SpellAround(const SqlLexem& first, const SqlLexem& last, const SqlLexem* from, const SqlLexem* to) {
-    constexpr std::size_t enough = 100;  // on each side
-    std::string text, rest;
-    const auto add = [](auto& side, auto& lexem) { side.append(LowerAscii(PgSQLInfo.UnQuote(lexem.Text))).append(" "); };
-    for (const auto* lexem = &first; lexem != from && text.size() < enough;) add(text, *(lexem = lexem->Before));
-    for (const auto* lexem = &last; lexem != to && rest.size() < enough;) add(rest, *(lexem = lexem->Behind));
-    return text + ": " + rest;
-}
-
-// That of an operand from the first lexeme to the last.
-std::string SpellOperation(const SqlLexem& first, const SqlLexem& last) {
-    const auto &before = FindBetween(*first.Before), &behind = *last.Behind, &list = *first.Bracket;
-    const bool isRight = Compares(before) || !CanBeginBehind(before), isLeft = Compares(behind) || !CanEndBefore(behind);
-    const bool bindsMore = behind.Is("::", "AT") || (Compares(before) && !Compares(behind)) ||  // at >= :v - 1
-                           (before.Is("+", "-") && behind.Is("*", "/"));
-    const auto *from = &list, *to = list.End;
-    if (before.Code == lkSymbol && CanBeginBehind(*before.Before)) return SpellOperation(before, last);  // -:v
-    if (isLeft && (bindsMore || !isRight)) {
-        from = &first;
-        to = behind.Behind;
-        while (to->Behind->Code == syDot) to = to->Behind->Behind;
-        if (to->IsName() && to->Behind->Code == syOpen) to = to->Behind;
-        to = to->End;
-    } else if (isRight) {
-        from = before.Before->Is(syClose, syCloseSquare, kwEnd) ? before.Before->Bracket : before.Before;
-        to = &last;
-    } else if (list.Before->Is("IN") || (&before == &list && &behind == list.End && !list.Before->IsName())) {
-        return SpellOperation(list, *list.End);
-    } else if (first.Clause->Code != lkEnd) {
-        return std::to_string(first.Start);  // SELECT :v, :v fills columns of any types
-    }
-    if (from->Code == syOpen && from->Before->IsName()) from = from->Before;
-    while (from->Before->Code == syDot) from = from->Before->Before;
-    return SpellAround(first, last, from, to);
-}
-
 }  // namespace
 
 MarkerPlace FindPlace(const SqlLexem& marker) { return FindPlace(marker, marker); }
-
-std::string SpellOperation(const SqlLexem& marker) { return SpellOperation(marker, marker); }

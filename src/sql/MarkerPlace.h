@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 struct SqlLexem;
 
 // Whether a marker stands beside a column, whose type its value takes then:
@@ -14,7 +12,3 @@ struct SqlLexem;
 enum class MarkerPlace { Elsewhere, Compared, Stored, Untyped };
 
 MarkerPlace FindPlace(const SqlLexem& marker);
-
-// What the marker is calculated or compared with, which tells its type: at >= :v, :v * price, f(:v, at). The same operation is
-// spelled alike everywhere, also within a larger one.
-std::string SpellOperation(const SqlLexem& marker);

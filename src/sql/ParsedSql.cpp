@@ -1,11 +1,10 @@
 #include "sql/ParsedSql.h"
 
-#include <map>
-#include <tuple>
 #include <unordered_map>
 #include <utility>
 
 #include "runtime/Text.h"
+#include "sql/GroupedMarkers.h"
 #include "sql/SqlLexems.h"
 
 namespace {
@@ -31,13 +30,6 @@ void FindRow(const SqlLexems& lexems, std::string_view text, ParsedSql& sql) {
     sql.ValuesEnd = sql.Text.size() - behind.size();
 }
 
-// The SELECT whose columns are meant there.
-const SqlLexem* FindQuery(const SqlLexem& lexem) {
-    const auto* clause = lexem.Clause;
-    while (!clause->Is(lkEnd, kwSelect, kwValues)) clause = clause->Clause;
-    return clause->Code == lkEnd && lexem.Bracket->Code != lkEnd ? FindQuery(*lexem.Bracket) : clause;
-}
-
 // Writes the text for the server, and gives each marker its parameter.
 class TextWriter {
 public:
@@ -61,8 +53,7 @@ public:
                 const int param = FindParam(lexem.Text.substr(isInSlice));
                 int number = depth > 0 ? 0 : static_cast<int>(sql_.Bound.size()) + 1;
                 const auto place = FindPlace(lexem);
-                if (hasGroups && number > 0 && !lexem.Is("?"))
-                    number = grouped_.try_emplace({param, place, FindQuery(lexem), SpellOperation(lexem)}, number).first->second;
+                if (hasGroups && number > 0 && !lexem.Is("?")) number = grouped_.FindNumber(param, lexem, number);
                 sql_.AddMarker(param, number, place, !lexem.Is("?"));
                 copied = lexem.TextEnd();
                 if (copied < text.size() && ContinuesWord(text[copied])) sql_.Text += ' ';
@@ -96,8 +87,7 @@ private:
     const bool readsBlocks_;
     int questions_ = 0;
     std::unordered_map<std::string, int> params_;  // by lower-case name
-    // The number of a parameter in each operation of a SELECT.
-    std::map<std::tuple<int, MarkerPlace, const SqlLexem*, std::string>, int> grouped_;
+    GroupedMarkers grouped_;
 };
 
 }  // namespace

@@ -47,8 +47,8 @@ enum class SqlMarkers { All, NotInBlocks, None };
 // What does not make sense is left to the server; only a control character outside quotes raises.
 //
 // With mergeByName markers of one name share a parameter, whatever their letter case. Each has a "$n" of its own, as if the value
-// were written there: (:id, :id) may fill two columns of different types. Only where rows are grouped, the same operation has the
-// same "$n" everywhere, or it would not be the same to the server.
+// were written there: (:id, :id) may fill two columns of different types. Only where rows are grouped, the same expression has
+// the same "$n" everywhere (GroupedMarkers.h).
 //
 // hasEscapes: a backslash protects the quote behind it in plain 'texts', too.
 ParsedSql ParseSql(std::string_view text, bool mergeByName = true, SqlMarkers markers = SqlMarkers::All, bool hasEscapes = false);

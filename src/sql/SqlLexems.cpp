@@ -22,7 +22,8 @@ bool IsName(const SqlLexem& word, int behind) {
     const bool isOperand =
         before.Is(lkSymbol, syComma, syOpen, syOpenSquare, "DO") || (before.IsKeyword() && !before.Is(kwOrder, kwGroup));
     const bool isFree = word.Code >= kwBetween && word.Code <= kwValues && !isBehind(syOpen, kwInto, kwValues);
-    return before.Is(syDot, kwInto) || isAlias || endsItem || (isOperand && isFree);
+    const bool isFunction = word.Is(kwLeft, kwRight) && isBehind(syOpen);  // left(name, 1)
+    return before.Is(syDot, kwInto) || isAlias || endsItem || (isOperand && isFree) || isFunction;
 }
 
 }  // namespace

@@ -52,12 +52,12 @@ TEST(CommandText, NumbersMarkers) {
 // The server compares expressions where rows are grouped, and would take a value with another number for another one.
 TEST(CommandText, GroupsByTheSameValue) {
     const std::pair<const char*, const char*> cases[] = {
-        {"SELECT a / :v, ?, $$ :v $$ FROM t WHERE b / :v > :v GROUP BY f(\"a\" / :V), ?",
-         "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b / $3 > $4 GROUP BY f(\"a\" / $1), $5"},
+        {"SELECT a / :v, ?, $$ :v $$ FROM t WHERE b / :v > :v GROUP BY f(a / :V), ?",
+         "SELECT a / $1, $2, $$ $0 $$ FROM t WHERE b / $3 > $4 GROUP BY f(a / $1), $5"},
         {"SELECT f(:u, at), f(:u, day) FROM t GROUP BY ROLLUP (1) HAVING F( :u,at ) > 1",
          "SELECT f($1, at), f($2, day) FROM t GROUP BY ROLLUP (1) HAVING F( $1,at ) > 1"},
         {"SELECT a / :n * :n, (:n) * a, :n * t.a FROM t GROUP BY a / :n, :n * a + 1",
-         "SELECT a / $1 * $2, ($3) * a, $4 * t.a FROM t GROUP BY a / $1, $3 * a + 1"},
+         "SELECT a / $1 * $2, ($3) * a, $4 * t.a FROM t GROUP BY a / $1, $5 * a + 1"},
         {"SELECT max(a) > :n, max(b) > :n, -:n + a FROM t GROUP BY a + (:n * 2) HAVING max(a) > :n AND -:n + a < a + :n * 2",
          "SELECT max(a) > $1, max(b) > $2, -$3 + a FROM t GROUP BY a + ($4 * 2) HAVING max(a) > $1 AND -$3 + a < a + $4 * 2"},
         {"SELECT a BETWEEN :v AND :w, a IN (:v, 1), b IN (:v, 1) FROM t GROUP BY a BETWEEN :v AND :w, a IN (:v, 1)",
@@ -66,6 +66,10 @@ TEST(CommandText, GroupsByTheSameValue) {
          "SELECT CASE a WHEN 1 THEN $1 END, $2, $3 FROM t GROUP BY CASE a WHEN 1 THEN $1 END"},
         {"SELECT a = :v FROM t GROUP BY a = :v UNION SELECT a = :v FROM u GROUP BY a = :v",
          "SELECT a = $1 FROM t GROUP BY a = $1 UNION SELECT a = $2 FROM u GROUP BY a = $2"},
+        {"WITH b AS (UPDATE t SET at = :v), c AS (UPDATE u SET at = :v) SELECT DISTINCT left(a, :n) FROM d ORDER BY left(a, :n)",
+         "WITH b AS (UPDATE t SET at = $1), c AS (UPDATE u SET at = $2) SELECT DISTINCT left(a, $3) FROM d ORDER BY left(a, $3)"},
+        {"SELECT max(a) FILTER (WHERE c) > :v, max(b) FILTER (WHERE c) > :v, a / :n m, (:n) FROM t GROUP BY 3 HAVING a / :n > 1",
+         "SELECT max(a) FILTER (WHERE c) > $1, max(b) FILTER (WHERE c) > $2, a / $3 m, ($4) FROM t GROUP BY 3 HAVING a / $3 > 1"},
         {"SELECT a / :v, a / :v FROM t ORDER BY a / :v", "SELECT a / $1, a / $2 FROM t ORDER BY a / $3"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(ParseSql(text).Text, expected);

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <map>
+#include <utility>
+#include <vector>
+
+struct SqlLexem;
+
+// Where rows are grouped, the server looks for expressions that come again, and takes one with another parameter for another one.
+// So the markers of one name have the same number when they stand in the same expression of a SELECT:
+//
+//   SELECT date_trunc(:unit, at), max(seen) > :v, max(due) > :v ... GROUP BY date_trunc(:unit, at)
+//                     $1                      $2             $3                         $1
+class GroupedMarkers {
+public:
+    // next: the number of a marker in a new one.
+    int FindNumber(int param, const SqlLexem& marker, int next);
+
+private:
+    struct Marker {
+        const SqlLexem* Lexem;
+        const SqlLexem *First, *Last;  // of its expression
+        int Number;
+    };
+    static bool IsAround(const Marker& marker, const SqlLexem& other);
+
+    std::map<std::pair<int, const SqlLexem*>, std::vector<Marker>> markers_;  // by parameter and SELECT
+};
