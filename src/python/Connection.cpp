@@ -48,8 +48,9 @@ TPythonPostgreSQLConnection::TPythonPostgreSQLConnection(const PythonSettings& s
     connection_->AutoCommit = settings.Autocommit;
 }
 
-void TPythonPostgreSQLConnection::CheckOwner() const {
+void TPythonPostgreSQLConnection::CheckUsable() const {
     if (connection_->IsInherited()) throw DbApiError(OperationalError, "The connection belongs to the parent process");
+    if (isLost_) throw DbApiError(InterfaceError, "connection is closed");
 }
 
 void TPythonPostgreSQLConnection::CheckOpen() const {
@@ -165,7 +166,7 @@ PyObject* NewCursor(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
         PyObject* name = Py_None;
         ReadArguments(args, keywords, "|O", {"name"}, &name);
-        GetOpenConnection(self);
+        GetOpenConnection(self)->CheckUsable();
         return Check(PyObject_CallFunctionObjArgs(reinterpret_cast<PyObject*>(&CursorType), self, name, nullptr));
     });
 }

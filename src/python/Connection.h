@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <unordered_set>
 
@@ -10,6 +11,7 @@
 #include "python/EarlyRows.h"
 #include "python/Interrupt.h"
 #include "python/PyRef.h"
+#include "runtime/OnFailure.h"
 
 struct CursorObject;
 
@@ -26,13 +28,17 @@ public:
     void Close();              // with its cursors; undoes what was not committed. For when nobody can reach it any more
     bool IsConnected() const;  // false when the session is lost, as far as that can be seen without waiting
 
+    // Raises when another process has opened it, or when the session is lost and the program has been told why.
+    void CheckUsable() const;
+
     // Runs `work(connection)` or `work(connection, unlocked)` without the interpreter lock.
     // Raises when the connection has been closed meanwhile.
     template <class F> auto WithPgConnection(F&& work) {
-        CheckOwner();
+        CheckUsable();
         Interruptible interruptible;
         const auto lock = interruptible.TakeConnection(*connection_);
         CheckOpen();
+        const OnFailure tell([this] { isLost_ = connection_->GetProtocol().IsBroken(); });
         if (connection_->IsResetting()) connection_->Connect();
         if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
             return work(*connection_, interruptible.Unlocked());
@@ -44,10 +50,10 @@ public:
     const std::shared_ptr<TPgSQLConnection>& PgConnection() const { return connection_; }
 
 private:
-    void CheckOwner() const;
     void CheckOpen() const;
 
     std::shared_ptr<TPgSQLConnection> connection_;
+    std::atomic<bool> isLost_ = false;
     SessionPool::Lease lease_;  // has connection_ until it is closed, with a pool or without; belongs to the mutex of that one
 };
 

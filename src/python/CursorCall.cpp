@@ -49,6 +49,7 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
     try {
         Run(prepare, 1);
     } catch (const EPgError& error) {
+        if (error.IsFatal()) throw;
         const auto isOutdated = [&](TPgSQLConnection&) { return command_.ForgetOutdatedCall(error); };
         if (!Connection->WithPgConnection(isOutdated)) throw;
         Run(prepare, 1);

@@ -202,7 +202,7 @@ class FailureTest(DatabaseTest):
                 process = cursor.execute("SELECT pg_backend_pid()").fetchone()[0]
                 psql("SELECT pg_terminate_backend(%d, 5000)" % process)
                 for use in (lambda: cursor.execute("SELECT 42"), lambda: cursor.execute("SELECT 42"),
-                            lambda: cursor.execute("CREATE TABLE never ()"),
+                            connection.rollback, connection.cursor, lambda: cursor.execute("CREATE TABLE never ()"),
                             lambda: connection.cursor().executemany("SELECT :a::int", [(1,), (2,)])):
                     with self.assertRaises(postgresql.Error):
                         use()

@@ -141,8 +141,8 @@ class TunnelTest(DatabaseTest):
             connection = self.tunnel(behaviour)
             cursor = connection.cursor()
             psql("SELECT pg_terminate_backend(%d)" % cursor.execute("SELECT pg_backend_pid()").fetchone())
-            for _ in range(2):
-                with self.assertRaises(postgresql.OperationalError):
+            for error in postgresql.OperationalError, postgresql.InterfaceError:
+                with self.assertRaises(error):
                     cursor.execute("SELECT 1")
 
     def test_a_broken_exchange_ends_the_session_and_repeats_nothing(self):

@@ -64,7 +64,7 @@ for statement, values in ("SELECT length(:a)", ["x" * (40 << 20)]), ("SELECT rep
         cursor.execute(statement, values)
     except (MemoryError, postgresql.Error) as error:
         print(repr(error))
-"""), "MemoryError()\nMemoryError()\nPgOperationalError('The connection is lost')\n")
+"""), "MemoryError()\nMemoryError()\nInterfaceError('connection is closed')\n")
 
 
 if __name__ == "__main__":
