@@ -36,10 +36,6 @@ private:
     char* end_ = nullptr;
 };
 
-// Makes the next part of the heap one huge page, where the system can: many values of some kilobytes then come without a page
-// fault for each. Returns the size of that part.
-std::size_t PrepareHeap();
-
 // As long as such an object lives, results that its thread frees leave their memory to those that it reads. What is left at the
 // end goes back to the system.
 class ReusedMemory {

@@ -163,25 +163,12 @@ std::vector<ResultColumn> RowBuilder::GetColumns() const {
     return columns;
 }
 
-namespace {
-
-// Python takes its larger objects from the heap.
-void CountLargeValue(std::size_t size) {
-    static std::size_t left = 1024 * 1024;  // belongs to the interpreter lock
-    if (left < size) left = PrepareHeap();
-    left -= std::min(left, size);
-}
-
-}  // namespace
-
 inline PyObject* RowBuilder::BuildValue(const Cell* cells, std::size_t index) const {
-    constexpr std::uint32_t smallSize = 512;
     const Cell& cell = cells[index];
     if (cell.IsNull) {
         Py_INCREF(Py_None);
         return Py_None;
     }
-    if (cell.Length > smallSize && cell.Kind == CellKind::Slice) CountLargeValue(cell.Length);
     return columns_[index].Build(cell, columns_[index]);
 }
 
