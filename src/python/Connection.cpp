@@ -48,13 +48,9 @@ TPythonPostgreSQLConnection::TPythonPostgreSQLConnection(const PythonSettings& s
     connection_->AutoCommit = settings.Autocommit;
 }
 
-void TPythonPostgreSQLConnection::CheckUsable() const {
-    if (connection_->IsInherited()) throw DbApiError(OperationalError, "The connection belongs to the parent process");
-    if (isLost_) throw DbApiError(InterfaceError, "connection is closed");
-}
-
 void TPythonPostgreSQLConnection::CheckOpen() const {
-    if (!lease_.Connection) throw DbApiError(InterfaceError, "connection is closed");
+    if (connection_->IsInherited()) throw DbApiError(OperationalError, "The connection belongs to the parent process");
+    if (isClosed_) throw DbApiError(InterfaceError, "connection is closed");
 }
 
 void TPythonPostgreSQLConnection::Close() {
@@ -64,7 +60,7 @@ void TPythonPostgreSQLConnection::Close() {
     if (IsInterpreterEnding() && !atTheEnd.try_lock()) return;  // the session of a thread that has ended goes with the process
     Interruptible interruptible;
     const auto lock = interruptible.TakeConnection(*connection_);
-    CheckOpen();
+    isClosed_ = true;
     if (!std::exchange(lease_, {}).GiveBack()) connection_->Disconnect();
 }
 
@@ -131,6 +127,7 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
 }
 
 void Dealloc(PyObject* self) {
+    PyObject_ClearWeakRefs(self);
     if (const auto connection = std::exchange(Of(self).Native, nullptr)) {
         PyObject *type, *value, *traceback;  // of an error that travels meanwhile
         PyErr_Fetch(&type, &value, &traceback);
@@ -166,7 +163,6 @@ PyObject* NewCursor(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
         PyObject* name = Py_None;
         ReadArguments(args, keywords, "|O", {"name"}, &name);
-        GetOpenConnection(self)->CheckUsable();
         return Check(PyObject_CallFunctionObjArgs(reinterpret_cast<PyObject*>(&CursorType), self, name, nullptr));
     });
 }
@@ -334,6 +330,7 @@ PyTypeObject ConnectionType = {
     .tp_repr = Repr,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
     .tp_doc = doc,
+    .tp_weaklistoffset = offsetof(ConnectionObject, WeakReferences),
     .tp_methods = methods,
     .tp_members = members,
     .tp_getset = attributes,

@@ -28,17 +28,17 @@ public:
     void Close();              // with its cursors; undoes what was not committed. For when nobody can reach it any more
     bool IsConnected() const;  // false when the session is lost, as far as that can be seen without waiting
 
-    // Raises when another process has opened it, or when the session is lost and the program has been told why.
-    void CheckUsable() const;
+    // Raises when it has been closed, or belongs to another process. A lost session counts as closed once the program has been
+    // told why: programs for other drivers find out by that.
+    void CheckOpen() const;
 
     // Runs `work(connection)` or `work(connection, unlocked)` without the interpreter lock.
-    // Raises when the connection has been closed meanwhile.
     template <class F> auto WithPgConnection(F&& work) {
-        CheckUsable();
+        CheckOpen();
         Interruptible interruptible;
         const auto lock = interruptible.TakeConnection(*connection_);
-        CheckOpen();
-        const OnFailure tell([this] { isLost_ = connection_->GetProtocol().IsBroken(); });
+        CheckOpen();  // another thread had it
+        const OnFailure lose([this] { isClosed_ = connection_->GetSession()->Protocol.IsBroken(); });
         if (connection_->IsResetting()) connection_->Connect();
         if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
             return work(*connection_, interruptible.Unlocked());
@@ -50,15 +50,14 @@ public:
     const std::shared_ptr<TPgSQLConnection>& PgConnection() const { return connection_; }
 
 private:
-    void CheckOpen() const;
-
     std::shared_ptr<TPgSQLConnection> connection_;
-    std::atomic<bool> isLost_ = false;
+    std::atomic<bool> isClosed_ = false;
     SessionPool::Lease lease_;  // has connection_ until it is closed, with a pool or without; belongs to the mutex of that one
 };
 
 struct ConnectionObject {
-    PyObject_HEAD PyObject* ConnectString;                // str
+    PyObject_HEAD PyObject* ConnectString;  // str
+    PyObject* WeakReferences;
     std::shared_ptr<TPythonPostgreSQLConnection> Native;  // empty when closed
 };
 extern PyTypeObject ConnectionType;

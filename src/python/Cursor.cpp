@@ -37,6 +37,7 @@ TPythonPostgreSQLCursor::TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreS
 
 void TPythonPostgreSQLCursor::CheckExecutable() const {
     if (State == psClosed) RaiseClosed();
+    Connection->CheckOpen();
     if (!Name.empty() && State > psPrepared) RaiseMisuse("named cursor can not be executed more than once");
 }
 
@@ -161,6 +162,7 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         PyObject* name = nullptr;
         ReadArguments(args, keywords, "O!|O", {"conn", "name"}, &ConnectionType, &connection, &name);
         const auto owner = GetOpenConnection(connection);
+        owner->CheckOpen();
         auto native = std::make_shared<TPythonPostgreSQLCursor>(owner, PyObjectToString(name));
         CloseCursor(Of(self));
         Of(self).LastColumns.reset();
@@ -180,6 +182,7 @@ int Traverse(PyObject* self, visitproc visit, void* arg) {
 
 void Dealloc(PyObject* self) {
     PyObject_GC_UnTrack(self);
+    PyObject_ClearWeakRefs(self);
     Detach(Of(self));
     std::destroy_at(&Of(self).Native);
     std::destroy_at(&Of(self).LastColumns);
@@ -491,6 +494,7 @@ PyTypeObject CursorType = {
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE | Py_TPFLAGS_HAVE_GC,
     .tp_doc = doc,
     .tp_traverse = Traverse,
+    .tp_weaklistoffset = offsetof(CursorObject, WeakReferences),
     .tp_iter = PyObject_SelfIter,
     .tp_iternext = IterNext,
     .tp_methods = methods,

@@ -43,7 +43,7 @@ public:
     // Calls a stored procedure, and returns its parameters afterwards, None when it has none. In CursorCall.cpp.
     PyRef CallProc(std::string_view name, PyObject* parameters);
 
-    // Raises when the cursor has been closed, or has a name and has been executed.
+    // Raises when the cursor or its connection has been closed, or when it has a name and has been executed.
     void CheckExecutable() const;
 
 private:
@@ -64,6 +64,7 @@ private:
 
 struct CursorObject {
     PyObject_HEAD PyObject* Connection;
+    PyObject* WeakReferences;
     int ArraySize;
     std::shared_ptr<TPythonPostgreSQLCursor> Native;       // empty when closed
     std::optional<std::vector<ResultColumn>> LastColumns;  // of the last result, once the cursor is closed

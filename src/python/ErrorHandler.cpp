@@ -25,7 +25,7 @@ constexpr const char* OperationalErrorDoc =
 constexpr ExceptionClass classes[] = {
     {"Warning", "Exception", "This exception is provided for compatibility with DB API 2.0. It is never raised."},
     {"Error", "Exception", "The base of all exceptions of this module. Dates beyond those of Python raise `ValueError`."},
-    {"InterfaceError", "Error", "This exception is raised when a connection or cursor is used after it was closed."},
+    {"InterfaceError", "Error", "This exception is raised when a connection or cursor is used after it was closed or lost."},
     {"DatabaseError", "Error", "The base of all exceptions but `InterfaceError`."},
     {"DataError", "DatabaseError", "Provided for compatibility with DB API 2.0. A division by zero raises `OperationalError`."},
     {"OperationalError", "DatabaseError", OperationalErrorDoc},

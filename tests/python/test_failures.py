@@ -201,11 +201,14 @@ class FailureTest(DatabaseTest):
                 cursor = connection.cursor()
                 process = cursor.execute("SELECT pg_backend_pid()").fetchone()[0]
                 psql("SELECT pg_terminate_backend(%d, 5000)" % process)
-                for use in (lambda: cursor.execute("SELECT 42"), lambda: cursor.execute("SELECT 42"),
-                            connection.rollback, connection.cursor, lambda: cursor.execute("CREATE TABLE never ()"),
-                            lambda: connection.cursor().executemany("SELECT :a::int", [(1,), (2,)])):
-                    with self.assertRaises(postgresql.Error):
+                with self.assertRaisesRegex(postgresql.OperationalError, "terminating connection"):
+                    cursor.execute("SELECT 42")
+                for use in (connection.cursor, connection.commit, connection.rollback, connection.cleartypecast,
+                            lambda: setattr(connection, "autocommit", autocommit), lambda: cursor.execute("SELECT 42"),
+                            lambda: cursor.executemany("SELECT :a::int", []), lambda: cursor.callproc("now")):
+                    with self.assertRaisesRegex(postgresql.InterfaceError, "^connection is closed$"):
                         use()
+                connection.close()
         self.assertEqual(self.connect().cursor().execute("SELECT 42").fetchall(), [(42,)])
 
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <unordered_set>
+#include <unordered_map>
 
 #include "pg/catalog/RoutineCall.h"
 #include "pg/format/Encoders.h"
@@ -10,11 +10,12 @@
 
 namespace {
 
-// Whether two markers without a name have the same value, which the server cannot know.
+// Whether two of the server's parameters have the same value, which it cannot know.
 bool HaveSameValue(const ParsedSql& sql, const TParamDescs& params, int item) {
-    std::unordered_set<std::string> values;
+    std::unordered_map<std::string, int> numbers;  // by value
     return std::ranges::any_of(sql.Markers, [&](const auto& marker) {
-        return !marker.HasName && !values.insert(ValueToLiteral(params[marker.Param].GetItemValue(item), false)).second;
+        const auto value = ValueToLiteral(params[marker.Param].GetItemValue(item), false);
+        return numbers.try_emplace(value, marker.Number).first->second != marker.Number;
     });
 }
 
@@ -32,7 +33,9 @@ std::string ExplainRefusal(const EPgError& error, const ParsedSql& sql, const TP
     const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
     // Such as GROUP BY date_trunc(?, day), when that is also what the statement returns.
     if ((code == "42803" || code == "42P10") && HaveSameValue(sql, params, item))
-        return message + ". For the server these are two values. Where an expression comes again, write one :name in its places";
+        return message +
+               ". Where an expression with a value comes again, write one :name and the rest word for word, or only its "
+               "number, as in GROUP BY 1";
 
     const auto untyped = FindUntyped(error);
     // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
