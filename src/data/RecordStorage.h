@@ -59,8 +59,9 @@ struct Cell {
 };
 static_assert(sizeof(Cell) == 16);
 
-// Whether two cells of a field hold the same value, also when the text has another place by now.
+// Whether two cells of a field hold the same value, also when the text has another place by now. An unknown one is no other's.
 inline bool IsSame(const Cell& a, const Cell& b) {
+    if (a.IsUnknown != b.IsUnknown) return false;
     if (a.IsNull || b.IsNull) return a.IsNull && b.IsNull;
     if (a.Kind != b.Kind || a.Length != b.Length || a.OwnZone != b.OwnZone) return false;
     return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer;

@@ -240,8 +240,7 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     const auto& table = GetUpdatingTable();
     const auto& origins = records_.DescribeFieldOrigins();
     const auto isChanged = [&](const TFieldDesc& field) {
-        const auto &now = records_.GetCell(field, newRecord), &before = records_.GetCell(field, oldRecord);
-        return !IsSame(now, before) || now.IsUnknown != before.IsUnknown;
+        return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
     };
     for (const auto& field : records_.Fields()) {
         if (!field->IsColumn() || !IsPut(*field, newRecord) || !isChanged(*field)) continue;
@@ -250,7 +249,7 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     }
     std::string changes;
     for (const auto* column : table.DataFields) {
-        if (modifiedFieldsOnly && !isChanged(*column)) continue;
+        if (records_.GetCell(*column, newRecord).IsUnknown || (modifiedFieldsOnly && !isChanged(*column))) continue;
         AddToList(changes, GetColumnName(*column) + " = " + AddMarker(sql, *column, newRecord));
     }
     if (changes.empty()) return sql;

@@ -74,11 +74,10 @@ private:
 
 // Whether somebody else can have written there, or put it there. What an access list allows shows in the rights of the group.
 // A folder above others may be open to everybody when each may only move what is his own, like /tmp.
-bool IsForeign(const std::string& path, bool isAbove = false) {
+bool IsForeign(const std::string& path, bool isAbove = false, mode_t others = S_IWGRP | S_IWOTH) {
     const auto isForeign = [=](const struct stat& status) {
         if (status.st_uid != ::geteuid() && status.st_uid != 0) return true;
-        return (status.st_mode & (S_IWGRP | S_IWOTH)) != 0 && !S_ISLNK(status.st_mode) &&
-               !(isAbove && (status.st_mode & S_ISVTX) != 0);
+        return (status.st_mode & others) != 0 && !S_ISLNK(status.st_mode) && !(isAbove && (status.st_mode & S_ISVTX) != 0);
     };
     struct stat status {};
     return (::lstat(path.c_str(), &status) == 0 && isForeign(status)) ||
@@ -91,12 +90,12 @@ bool IsForeignFolder(std::filesystem::path path) {
     return isForeign;
 }
 
-// Whether another user has made it, or a folder between it and `home`: a home may be open to everybody, like /tmp.
-bool IsMadeByOthers(std::filesystem::path path, const std::filesystem::path& home) {
+// The same for the folder of keys at home. A home may be open to a group as well, and in a container belong to somebody else.
+bool IsForeignAtHome(std::string path) {
     struct stat status {};
-    for (; path != home; path = path.parent_path())
-        if (::lstat(path.c_str(), &status) == 0 && status.st_uid != ::geteuid() && status.st_uid != 0) return true;
-    return false;
+    bool isForeign = ::stat(path.c_str(), &status) == 0 && (status.st_mode & (S_IWOTH | S_ISVTX)) == S_IWOTH;
+    for (const char* name : {"/.config", "/postgresql", "/ssh"}) isForeign = IsForeign(path += name, false, S_IWOTH) || isForeign;
+    return isForeign;
 }
 
 // The keys of the gateways that have let somebody in: in the folder that was named, or else in one of the user. Where he has
@@ -110,10 +109,12 @@ public:
             folders_.emplace_back(options.Path);
             return;
         }
-        const std::string home = FindHome(), own = home + "/.config/postgresql/ssh";
-        if (!home.empty() && !IsMadeByOthers(own, home)) {
-            ownFolder_ = own;
-            folders_.emplace_back(ownFolder_);
+        if (const std::string home = FindHome(), own = home + "/.config/postgresql/ssh"; !home.empty()) {
+            if (!IsForeignAtHome(home)) {
+                folders_.emplace_back(ownFolder_ = own);
+            } else if (::access(own.c_str(), X_OK) == 0) {
+                shared_.emplace_back(own);
+            }
         }
         std::error_code isGone;
         const std::string current = std::filesystem::current_path(isGone);
@@ -224,7 +225,7 @@ private:
     const std::string name_;
     const bool isFolderNamed_;
     std::vector<TQsFileStorage> folders_;
-    std::vector<TQsFileStorage> shared_;  // the current folder when others can write there: only our own files count, after all
+    std::vector<TQsFileStorage> shared_;  // others can write there, too: only our own files count
     std::string ownFolder_;               // made when it is needed
     TQsKey met_;
     bool isNew_ = false;  // nobody has met it yet

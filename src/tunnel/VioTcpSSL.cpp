@@ -142,13 +142,16 @@ private:
     std::pair<std::size_t, State> Outcome(int result) {
         if (result > 0) return {static_cast<std::size_t>(result), State::Open};
         const int error = lib_.SSL_get_error(ssl_.get(), result);
-        return {0, error == WantRead ? State::Open : error == ZeroReturn ? State::Ended : State::Broken};
+        // Asked again after a failure, the library may call it an end.
+        if (state_ == State::Open && error != WantRead) state_ = error == ZeroReturn ? State::Ended : State::Broken;
+        return {0, state_};
     }
 
     const OpenSSL& lib_ = OpenSSL::Load();
     std::mutex lock_;  // never held while waiting
     Handle context_, ssl_;
     void *input_ = nullptr, *output_ = nullptr;
+    State state_ = State::Open;
     ByteQueue ahead_;  // decrypted while somebody asked whether there is data
     std::atomic<bool> isBroken_ = false;
 };
@@ -194,9 +197,7 @@ void TVkVioTcpSSL::Handshake(Session& session) {
             Send(session);  // tells the server why
             throw;
         }
-        if (!Send(session) || (!isDone && !Receive(session))) {
-            RaiseLastError("The server has closed the connection");
-        }
+        if (!Send(session) || (!isDone && !Receive(session))) RaiseLastError("");
     }
 }
 
@@ -210,11 +211,13 @@ Bytes TVkVioTcpSSL::EndpointBinding() const {
     return GetIsSecure() ? ComputeEndpointBinding(*TQsCertificate::Import(GetPeerCertificate())) : Bytes();
 }
 
-// Passes on what the socket has for the library. False at the end of the stream and after a failure.
+// Passes on what the socket has for the library. False after a failure. That the connection has ended is one, too: the library
+// knows when the server has told the end, and anybody on the way can cut it off.
 bool TVkVioTcpSSL::Receive(Session& session) {
     std::array<std::byte, 32 * 1024> records;
     const std::size_t count = TVkVioTcp::ReadNoWait(records);
     session.AddInput(std::span(records).first(count));
+    if (count == 0 && LastErrorCode() == 0) SetError("The connection has ended before the TLS session", ECONNRESET);
     return count > 0;
 }
 
@@ -256,10 +259,7 @@ std::size_t TVkVioTcpSSL::ReadNoWait(std::span<std::byte> to) {
         // Some records want an answer at once. A writer that is busy takes it along. A server that has gone needs none, and may
         // have said more before.
         if (std::unique_lock guard(sendLock_, std::try_to_lock); guard) SendRecords(*session);
-        if (Receive(*session)) continue;
-        // Only the server can say that this is the end, not whoever closes the connection.
-        if (LastErrorCode() == 0) SetError("The connection has ended before the TLS session", ECONNRESET);
-        return 0;
+        if (!Receive(*session)) return 0;
     }
 }
 

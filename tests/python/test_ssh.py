@@ -337,6 +337,26 @@ except postgresql.OperationalError as error:
                 self.assertRefused(name, impostor, SSHStoragePath=None)
                 os.environ["HOME"] = home
 
+    @unittest.skipUnless(os.getuid() == 0, "only root can do what others do")
+    def test_homes_where_others_can_write(self):
+        """They can take away the key that was learned there, so it is kept elsewhere."""
+        impostor = self.start_server()
+        impostor.authorize(self.server.client_key)
+        for case, (home_mode, folder_mode, owner) in {
+                "others have made the folder": (0o1777, 0o755, 65534), "they can move it": (0o777, 0o755, 0),
+                "they can write to it": (0o755, 0o777, 0)}.items():
+            with self.subTest(case):
+                home, current = tempfile.mkdtemp(dir=self.storage), tempfile.mkdtemp(dir=self.storage)
+                folder = home + "/.config/postgresql/ssh"
+                os.makedirs(folder)
+                os.chown(folder, owner, owner)
+                os.chmod(folder, folder_mode)
+                os.chmod(home, home_mode)
+                self.work_in(current, home + "/")
+                self.connect(SSHStoragePath=None)
+                shutil.rmtree(home + "/.config")
+                self.assertRefused(current, impostor, SSHStoragePath=None)
+
 
 class LoginTest(SshTest):
     def connect_to_peer(self, *options, script="ssh_peer.py", **parameters):

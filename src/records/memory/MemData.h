@@ -230,7 +230,7 @@ private:
     HeldRecord HoldCurrentRecord();
     void CheckRecord(const RecBuf& record) const;
     void FetchFollowers(const Item* item = nullptr);
-    void KeepEdits(const Item& item, RecBuf& record) const;
+    void KeepValues(const Item& item, RecBuf& record) const;
     void Calculate(RecBuf& record) const;
     void Recalculate(Item& item) const;
     // The set whose settings say how changes get to the source.

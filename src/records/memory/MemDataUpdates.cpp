@@ -71,8 +71,7 @@ void CallEach(const std::shared_ptr<RecordStorage>& records, const std::function
 bool TakeNewValues(RecordStorage& records, const Item& given, const Item& changed, Item& to) {
     bool isNew = false;
     for (int i = 0; i < records.Fields.Count(); ++i) {
-        const auto &before = given.Cells()[i], &after = changed.Cells()[i];
-        if (IsSame(before, after) && before.IsUnknown == after.IsUnknown) continue;
+        if (IsSame(given.Cells()[i], changed.Cells()[i])) continue;
         records.CopyValue(changed.Cells()[i], to.Cells()[i]);
         isNew = true;
     }
@@ -306,16 +305,24 @@ void TMemData::AppendRecord(RecBuf& record) {
     InsertRecord(record);
 }
 
-// For a record that was read from the source once more. Where that has what it had before an edit, the edit stays.
-void TMemData::KeepEdits(const Item& item, RecBuf& record) const {
-    const auto& source = item.Change->Source();
+// The item keeps what its new version lacks: the source may have made that meanwhile. And where the version was read from the
+// source once more, and that has what it had before an edit, the edit stays.
+void TMemData::KeepValues(const Item& item, RecBuf& record) const {
+    const bool isOwn = record.GetOriginal() == &item;
+    const auto* source = LocalUpdate && item.Change && IsInSource(item) ? &item.Change->Source() : nullptr;
     for (int i = Fields().Count() - 1; i >= 0; --i) {
         const auto* field = &Fields()[i];
         while (field->ParentField) field = field->ParentField;  // the members of a row stand behind it, and go with it
-        const auto &before = source.Cells()[field->FieldNo - 1], &now = record.Cells()[field->FieldNo - 1];
-        if (IsSame(item.Cells()[field->FieldNo - 1], before)) continue;
-        const bool isOld = IsSame(before, now) || VarEqual(GetFilterValue(*field, source), GetFilterValue(*field, record));
-        if (isOld) storage_->CopyValue(item.Cells()[i], record.Cells()[i]);
+        const auto place = static_cast<std::size_t>(field->FieldNo - 1);
+        const auto& now = record.Cells()[place];
+        const auto isOld = [&] {
+            const auto& before = source->Cells()[place];
+            if (IsSame(item.Cells()[place], before)) return false;
+            return before.IsUnknown || IsSame(before, now) ||
+                   VarEqual(GetFilterValue(*field, *source), GetFilterValue(*field, record));
+        };
+        const bool isKept = (isOwn && now.Kind == CellKind::None) || (source && isOld());
+        if (isKept) storage_->CopyValue(item.Cells()[i], record.Cells()[i]);
     }
 }
 
@@ -326,7 +333,7 @@ void TMemData::UpdateRecord(RecBuf& record) {
     const auto& records = held.Records;
     auto& view = *view_;
     CompleteRecord(item);
-    if (LocalUpdate && item.Change && IsInSource(item)) KeepEdits(item, record);
+    KeepValues(item, record);
     Calculate(record);
     held.Check(storage_);
     const auto newStatus = [&] { return !KeepsChanges(&item) ? item.Status : IsInSource(item) ? isUpdated : isAppended; };

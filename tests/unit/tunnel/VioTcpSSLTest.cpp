@@ -65,6 +65,17 @@ protected:
         return "";
     }
 
+    static void StartTls(TVkVioTcpSSL& stream) {
+        stream.Connect();
+        const std::string request("\0\0\0\x08\x04\xd2\x16\x2f", 8);
+        ASSERT_EQ(stream.Write(AsBytes(request)), request.size());
+        std::byte answer;
+        ASSERT_EQ(stream.ReadNoWait({&answer, 1}), 1u);
+        ASSERT_EQ(answer, std::byte{'S'});
+        EXPECT_THROW(stream.SetIsSecure(false), EAssertionFailed);
+        stream.SetIsSecure(true);
+    }
+
     const TVkVioTcpSSL::Settings trusting_{.CAFile = ReadEnvironment("PGSSLROOTCERT")};
 };
 
@@ -155,15 +166,7 @@ TEST_F(VioTcpSSLTest, SaysWhichHostItWants) {
 
 TEST_F(VioTcpSSLTest, WaitsForDataBehindTheTls) {
     TVkVioTcpSSL stream(Plan()->Host, Plan()->Port, trusting_, TIPVersion::ivIPv4);
-    stream.Connect();
-    const std::string request("\0\0\0\x08\x04\xd2\x16\x2f", 8);
-    ASSERT_EQ(stream.Write(AsBytes(request)), request.size());
-    std::byte answer;
-    ASSERT_EQ(stream.ReadNoWait({&answer, 1}), 1u);
-    ASSERT_EQ(answer, std::byte{'S'});
-    EXPECT_THROW(stream.SetIsSecure(false), EAssertionFailed);
-    stream.SetIsSecure(true);
-
+    StartTls(stream);
     const auto certificates = TQsCertificate::ImportAllFromFile(trusting_.CAFile);
     EXPECT_EQ(stream.GetPeerCertificate(), certificates.at(0)->GetRawData());
     // Tickets have come by now, but nothing for us.
@@ -175,4 +178,20 @@ TEST_F(VioTcpSSLTest, WaitsForDataBehindTheTls) {
     EXPECT_GT(stream.Read(error), 0u);
     EXPECT_EQ(stream.Read(error), 0u);
     EXPECT_EQ(stream.LastErrorCode(), 0);
+}
+
+// Somebody on the way closes the connection, or makes the server give up.
+TEST_F(VioTcpSSLTest, OnlyTheServerEndsTheStream) {
+    for (const bool isCut : {true, false}) {
+        TVkVioTcpSSL stream(Plan()->Host, Plan()->Port, trusting_, TIPVersion::ivIPv4);
+        StartTls(stream);
+        const auto line = stream.GetSocket();
+        isCut ? line->Shutdown(SHUT_RD) : void(line->TryWrite(AsBytes(std::string_view("\x17\x03\x03\0\x03not", 8))));
+        EXPECT_TRUE(stream.WaitForData(5000));
+        for (int i = 0; i < 2; ++i) {
+            std::byte next;
+            EXPECT_EQ(stream.Read({&next, 1}), 0u);
+            EXPECT_NE(stream.LastErrorCode(), 0) << isCut;
+        }
+    }
 }

@@ -895,6 +895,46 @@ TEST_F(SQLGeneratorTest, SendsTheSameAgainAfterARollback) {
     }
 }
 
+// The defaults have not come back. A null that is put over one of them is stored, and the other one stays.
+TEST_F(SQLGeneratorTest, PutsNullsOverDefaults) {
+    Run("CREATE TEMP TABLE people (id serial PRIMARY KEY, name text, status text DEFAULT 'new', age int DEFAULT 7)");
+    for (const std::string way : {"plain", "new record", "undone", "read again", "all fields"}) {
+        SCOPED_TRACE(way);
+        Run("TRUNCATE people");
+        TPgSQLRecordSet records(connection);
+        TCustomPgSQLGenerator generator(records);
+        records.OnApplyRecord = [&](const TRecordUpdate& update) { return Write(records, generator, update); };
+        records.GetCommand().SetSQL("SELECT * FROM people");
+        records.Open();
+        records.SetCachedUpdates(true);
+        auto record = records.InitRecord();
+        Put(records, record, "name", "Ann");
+        records.AppendRecord(record);
+        auto& transaction = connection.GetInternalTransaction();
+        if (way == "undone") transaction.StartTransaction();
+        records.ApplyUpdates();
+        if (way != "new record") record = records.GetRecord();  // else the program goes on with what it has inserted
+        Put(records, record, "status", Variant::NullValue());
+        records.UpdateRecord(record);
+        if (way == "undone") {
+            transaction.Rollback();
+            records.RestoreUpdates();
+        } else if (way == "read again") {
+            TPgSQLRecordSet answer(connection);
+            generator.GenerateRefreshSQL(*records.GetCurrentItem()).SetTo(answer.GetCommand());
+            answer.Execute();
+            record = records.GetRecord();
+            Take(records, record, answer);
+            records.LocalUpdate = true;
+            records.UpdateRecord(record);
+        } else if (way == "all fields") {
+            Run(generator.GenerateUpdateSQL(*records.GetCurrentItem(), *records.GetOldRecord(), false));
+        }
+        records.CommitUpdates();
+        EXPECT_EQ(Run("SELECT name, status, age FROM people"), "Ann,-,7;");
+    }
+}
+
 // An edit of Ann's record is written to it, and to no other one, or raises. It never counts as done without a statement.
 TEST_F(SQLGeneratorTest, LosesNoEdit) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
