@@ -48,20 +48,24 @@ TPythonPostgreSQLConnection::TPythonPostgreSQLConnection(const PythonSettings& s
     connection_->AutoCommit = settings.Autocommit;
 }
 
-void TPythonPostgreSQLConnection::CheckOpen() const {
-    if (connection_->IsInherited()) throw DbApiError(OperationalError, "The connection belongs to the parent process");
+void TPythonPostgreSQLConnection::CheckOpen() {
     if (isClosed_) throw DbApiError(InterfaceError, "connection is closed");
+    if (!connection_->IsInherited()) return;
+    isClosed_ = true;
+    throw DbApiError(OperationalError, "The connection belongs to the parent process");
 }
 
-void TPythonPostgreSQLConnection::Close() {
-    while (!Cursors.empty()) CloseCursor(**Cursors.begin());
-    if (connection_->IsInherited()) return;
+bool TPythonPostgreSQLConnection::Close() {
+    const bool isLost = !IsConnected() || isClosed_;
+    isClosed_ = true;
+    while (!isLost && !Cursors.empty()) CloseCursor(**Cursors.begin());
+    if (connection_->IsInherited()) return false;
     std::unique_lock atTheEnd(connection_->Mutex, std::defer_lock);
-    if (IsInterpreterEnding() && !atTheEnd.try_lock()) return;  // the session of a thread that has ended goes with the process
+    if (IsInterpreterEnding() && !atTheEnd.try_lock()) return true;  // that of a thread that has ended goes with the process
     Interruptible interruptible;
     const auto lock = interruptible.TakeConnection(*connection_);
-    isClosed_ = true;
     if (!std::exchange(lease_, {}).GiveBack()) connection_->Disconnect();
+    return !isLost;
 }
 
 bool TPythonPostgreSQLConnection::IsConnected() const {
@@ -155,7 +159,8 @@ PyObject* Repr(PyObject* self) {
 PyObject* Close(PyObject* self, PyObject*) {
     return Guard([&] {
         GetOpenConnection(self);
-        std::exchange(Of(self).Native, nullptr)->Close();
+        const auto connection = std::exchange(Of(self).Native, nullptr);
+        if (!connection->Close()) Of(self).Native = connection;
     });
 }
 

@@ -25,12 +25,15 @@ public:
     EarlyRows::Demand Demand;
     std::unordered_set<CursorObject*> Cursors;  // the open ones; each of them keeps this connection alive
 
-    void Close();              // with its cursors; undoes what was not committed. For when nobody can reach it any more
+    // With its cursors; undoes what was not committed. False for a lost session: that may be closed once more, and so may its
+    // cursors, as programs do before each attempt to connect again.
+    bool Close();
     bool IsConnected() const;  // false when the session is lost, as far as that can be seen without waiting
 
-    // Raises when it has been closed, or belongs to another process. A lost session counts as closed once the program has been
-    // told why: programs for other drivers find out by that.
-    void CheckOpen() const;
+    // A session that is lost, or belongs to the parent process, counts as closed once the program has been told so: programs for
+    // other drivers find out by that.
+    bool IsClosed() const { return isClosed_; }
+    void CheckOpen();  // raises when it is closed, or tells of the parent process
 
     // Runs `work(connection)` or `work(connection, unlocked)` without the interpreter lock.
     template <class F> auto WithPgConnection(F&& work) {
@@ -38,7 +41,9 @@ public:
         Interruptible interruptible;
         const auto lock = interruptible.TakeConnection(*connection_);
         CheckOpen();  // another thread had it
-        const OnFailure lose([this] { isClosed_ = connection_->GetSession()->Protocol.IsBroken(); });
+        const OnFailure lose([this] {
+            if (connection_->GetSession()->Protocol.IsBroken()) isClosed_ = true;
+        });
         if (connection_->IsResetting()) connection_->Connect();
         if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
             return work(*connection_, interruptible.Unlocked());

@@ -37,7 +37,6 @@ TPythonPostgreSQLCursor::TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreS
 
 void TPythonPostgreSQLCursor::CheckExecutable() const {
     if (State == psClosed) RaiseClosed();
-    Connection->CheckOpen();
     if (!Name.empty() && State > psPrepared) RaiseMisuse("named cursor can not be executed more than once");
 }
 
@@ -274,8 +273,8 @@ PyObject* SetOutputSize(PyObject* self, PyObject* args) {
 
 PyObject* Close(PyObject* self, PyObject*) {
     return Guard([&] {
-        GetOpenCursor(self);
-        CloseCursor(Of(self));
+        if (!Of(self).Native) RaiseClosed();
+        if (!Of(self).Native->Connection->IsClosed()) CloseCursor(Of(self));
     });
 }
 
@@ -477,6 +476,7 @@ is fetched. That is no `postgresql.Error`.)";
 
 std::shared_ptr<TPythonPostgreSQLCursor> GetOpenCursor(PyObject* cursor) {
     if (!Of(cursor).Native) RaiseClosed();
+    Of(cursor).Native->Connection->CheckOpen();
     return Of(cursor).Native;
 }
 

@@ -43,7 +43,7 @@ public:
     // Calls a stored procedure, and returns its parameters afterwards, None when it has none. In CursorCall.cpp.
     PyRef CallProc(std::string_view name, PyObject* parameters);
 
-    // Raises when the cursor or its connection has been closed, or when it has a name and has been executed.
+    // Raises when the cursor has been closed, or has a name and has been executed.
     void CheckExecutable() const;
 
 private:
@@ -74,7 +74,7 @@ extern PyTypeObject CursorType;
 // Any number of times. No Python code runs and no object is made, so the cursor may be one that is being freed.
 void CloseCursor(CursorObject& cursor);
 
-// Raises "the cursor already closed".
+// Raises "the cursor already closed", or "connection is closed" for one of a lost connection.
 std::shared_ptr<TPythonPostgreSQLCursor> GetOpenCursor(PyObject* cursor);
 
 // The fetch methods, in CursorFetch.cpp

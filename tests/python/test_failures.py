@@ -1,4 +1,5 @@
 import datetime
+import itertools
 import os
 import pickle
 import signal
@@ -8,7 +9,7 @@ import time
 import unittest
 
 import postgresql
-from database import DatabaseTest, close, connect, create_table, psql
+from database import DatabaseTest, connect, create_table, psql
 from server import Server
 
 
@@ -194,21 +195,26 @@ class FailureTest(DatabaseTest):
         self.assertEqual(known[0], "IntegrityError")
 
     def test_a_lost_session(self):
-        for autocommit in True, False:
-            with self.subTest(autocommit=autocommit):
-                connection = connect(Autocommit=autocommit)
-                self.addCleanup(close, connection)
-                cursor = connection.cursor()
-                process = cursor.execute("SELECT pg_backend_pid()").fetchone()[0]
-                psql("SELECT pg_terminate_backend(%d, 5000)" % process)
-                with self.assertRaisesRegex(postgresql.OperationalError, "terminating connection"):
-                    cursor.execute("SELECT 42")
+        for autocommit, is_told in itertools.product((True, False), repeat=2):
+            with self.subTest(autocommit=autocommit, is_told=is_told):
+                connection = self.connect(Autocommit=autocommit)
+                cursor, rows = connection.cursor(), connection.cursor()
+                rows.execute("SELECT pg_backend_pid() FROM generate_series(1, 9)")
+                psql("SELECT pg_terminate_backend(%d, 5000)" % rows.fetchone())
+                if is_told:
+                    with self.assertRaisesRegex(postgresql.OperationalError, "terminating connection"):
+                        cursor.execute("SELECT 42")
+                else:
+                    connection.close()
                 for use in (connection.cursor, connection.commit, connection.rollback, connection.cleartypecast,
                             lambda: setattr(connection, "autocommit", autocommit), lambda: cursor.execute("SELECT 42"),
-                            lambda: cursor.executemany("SELECT :a::int", []), lambda: cursor.callproc("now")):
+                            lambda: cursor.executemany("SELECT :a::int", []), lambda: cursor.callproc("now"),
+                            cursor.fetchone, rows.fetchone):
                     with self.assertRaisesRegex(postgresql.InterfaceError, "^connection is closed$"):
                         use()
-                connection.close()
+                # As programs do that have to try again until the server is back.
+                for end in connection.close, connection.close, cursor.close:
+                    end()
         self.assertEqual(self.connect().cursor().execute("SELECT 42").fetchall(), [(42,)])
 
 

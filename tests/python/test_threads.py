@@ -303,11 +303,16 @@ connection = connect()
 cursor = connection.cursor().execute("SELECT 1")
 child = os.fork()
 if child == 0:
-    del cursor, connection
+    for use in connection.cursor, connection.cursor, connection.close, connection.close, cursor.close:
+        try:
+            use()
+        except postgresql.Error as error:
+            print(error, flush=True)
+    del cursor, connection, use
     sys.exit()
 status = os.waitpid(child, 0)[1]
 print(status, cursor.execute("SELECT 42").fetchone())
-"""), "0 (42,)\n")
+"""), "The connection belongs to the parent process\nconnection is closed\n0 (42,)\n")
 
     def test_all_descriptors_are_closed(self):
         """As daemons do. The numbers of the connections go to others, whom nobody may disturb."""
