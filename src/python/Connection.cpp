@@ -55,22 +55,25 @@ void TPythonPostgreSQLConnection::CheckOpen() {
     throw DbApiError(OperationalError, "The connection belongs to the parent process");
 }
 
-bool TPythonPostgreSQLConnection::Close() {
-    const bool isLost = !IsConnected() || isClosed_;
-    isClosed_ = true;
-    while (!isLost && !Cursors.empty()) CloseCursor(**Cursors.begin());
-    if (connection_->IsInherited()) return false;
+void TPythonPostgreSQLConnection::Close() {
+    while (!isClosed_ && !Cursors.empty()) CloseCursor(**Cursors.begin());
+    if (connection_->IsInherited()) return;
     std::unique_lock atTheEnd(connection_->Mutex, std::defer_lock);
-    if (IsInterpreterEnding() && !atTheEnd.try_lock()) return true;  // that of a thread that has ended goes with the process
+    if (IsInterpreterEnding() && !atTheEnd.try_lock()) return;  // the session of a thread that has ended goes with the process
     Interruptible interruptible;
     const auto lock = interruptible.TakeConnection(*connection_);
+    isClosed_ = true;
     if (!std::exchange(lease_, {}).GiveBack()) connection_->Disconnect();
-    return !isLost;
 }
 
 bool TPythonPostgreSQLConnection::IsConnected() const {
     const std::unique_lock lock(connection_->Mutex, std::try_to_lock);
     return !lock || connection_->LooksOpen();
+}
+
+bool TPythonPostgreSQLConnection::IsLost() {
+    if (!IsConnected()) isClosed_ = true;
+    return isClosed_;
 }
 
 // The Python object
@@ -158,9 +161,10 @@ PyObject* Repr(PyObject* self) {
 
 PyObject* Close(PyObject* self, PyObject*) {
     return Guard([&] {
-        GetOpenConnection(self);
-        const auto connection = std::exchange(Of(self).Native, nullptr);
-        if (!connection->Close()) Of(self).Native = connection;
+        const auto connection = GetOpenConnection(self);
+        // A lost one may be closed again, and so may its cursors, as programs do before each attempt to connect again.
+        if (!connection->IsLost()) Of(self).Native = nullptr;
+        connection->Close();
     });
 }
 

@@ -25,15 +25,14 @@ public:
     EarlyRows::Demand Demand;
     std::unordered_set<CursorObject*> Cursors;  // the open ones; each of them keeps this connection alive
 
-    // With its cursors; undoes what was not committed. False for a lost session: that may be closed once more, and so may its
-    // cursors, as programs do before each attempt to connect again.
-    bool Close();
+    void Close();              // with its cursors; undoes what was not committed. For when nobody can reach it any more
     bool IsConnected() const;  // false when the session is lost, as far as that can be seen without waiting
 
     // A session that is lost, or belongs to the parent process, counts as closed once the program has been told so: programs for
     // other drivers find out by that.
-    bool IsClosed() const { return isClosed_; }
     void CheckOpen();  // raises when it is closed, or tells of the parent process
+    bool IsClosed() const { return isClosed_; }
+    bool IsLost();  // for whoever closes it: it counts as closed from then on
 
     // Runs `work(connection)` or `work(connection, unlocked)` without the interpreter lock.
     template <class F> auto WithPgConnection(F&& work) {
