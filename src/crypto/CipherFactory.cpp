@@ -45,17 +45,18 @@ struct HashRow {
     TQsHashAlgorithm Algorithm;
     std::unique_ptr<THashAlgorithm> (*Create)();
     std::size_t Size;
+    std::string_view Name, Oid;
 };
 constexpr HashRow Hashes[] = {
-    {haNone, nullptr, 0},
-    {haSHA1, MakeHash<THash_SHA1>, 20},
-    {haSHA2_256, MakeHash<THash_SHA2_256>, 32},
-    {haSHA2_512, MakeHash<THash_SHA2_512>, 64},
-    {haSHA2_224, MakeHash<THash_SHA2_224>, 28},
-    {haSHA2_384, MakeHash<THash_SHA2_384>, 48},
-    {haMD5, MakeHash<THash_MD5>, 16},
-    {haMD4, MakeHash<THash_MD4>, 16},
-    {haMD2, MakeHash<THash_MD2>, 16},
+    {haNone, nullptr, 0, "NONE", ""},
+    {haSHA1, MakeHash<THash_SHA1>, 20, "SHA1", "1.3.14.3.2.26"},
+    {haSHA2_256, MakeHash<THash_SHA2_256>, 32, "SHA256", "2.16.840.1.101.3.4.2.1"},
+    {haSHA2_512, MakeHash<THash_SHA2_512>, 64, "SHA512", "2.16.840.1.101.3.4.2.3"},
+    {haSHA2_224, MakeHash<THash_SHA2_224>, 28, "SHA224", "2.16.840.1.101.3.4.2.4"},
+    {haSHA2_384, MakeHash<THash_SHA2_384>, 48, "SHA384", "2.16.840.1.101.3.4.2.2"},
+    {haMD5, MakeHash<THash_MD5>, 16, "MD5", "1.2.840.113549.2.5"},
+    {haMD4, MakeHash<THash_MD4>, 16, "MD4", "1.2.840.113549.2.4"},
+    {haMD2, MakeHash<THash_MD2>, 16, "MD2", "1.2.840.113549.2.2"},
 };
 
 struct HMACRow {
@@ -137,3 +138,18 @@ std::size_t CipherFactory::GetHMACSize(TQsHMACAlgorithm algorithm) {
 std::size_t CipherFactory::GetCipherKeySize(TQsSymmetricAlgorithm algorithm) { return GetCipher(algorithm).KeySize; }
 std::size_t CipherFactory::GetCipherBlockSize(TQsSymmetricAlgorithm algorithm) { return GetCipher(algorithm).BlockSize; }
 std::size_t CipherFactory::GetCipherIVSize(TQsSymmetricAlgorithm algorithm) { return GetCipher(algorithm).IVSize; }
+
+TQsHashAlgorithm OidToHashAlgorithm(std::string_view oid) {
+    return FindByText(Hashes, &HashRow::Oid, oid, seUnknownHashAlgorithm);
+}
+std::string_view HashAlgorithmToOid(TQsHashAlgorithm algorithm) {
+    const std::string_view oid = GetRow(Hashes, algorithm, seUnknownHashAlgorithm).Oid;
+    if (oid.empty()) throw EQsError(seUnknownHashAlgorithm);
+    return oid;
+}
+std::string_view HashAlgorithmToName(TQsHashAlgorithm algorithm) {
+    return GetRow(Hashes, algorithm, seInvalidHashAlgorithm).Name;
+}
+TQsHashAlgorithm NameToHashAlgorithm(std::string_view name) {
+    return FindByText(Hashes, &HashRow::Name, name, seInvalidHashAlgorithm);
+}
