@@ -94,6 +94,6 @@ TQsAsymmetricAlgorithm SSHNameToPublicKeyAlgorithm(std::string_view name) {
     if (EqualsNoCase(name, "ssh-dss")) return aaDSA;
     for (const std::string_view rsa : {"ssh-rsa", "rsa-sha2-256", "rsa-sha2-512"})
         if (EqualsNoCase(name, rsa)) return aaRSA;
-    if (EqualsNoCase(name, "ssh-ed25519") || EqualsNoCase(name.substr(0, 5), "ecdsa")) return aaEC;
+    if (EqualsNoCase(name, "ssh-ed25519") || StartsWithNoCase(name, "ecdsa")) return aaEC;
     throw EQsError(seInvalidPublicKeyAlgorithm);
 }
