@@ -36,3 +36,9 @@ TQsHashAlgorithm OidToHashAlgorithm(std::string_view oid);
 std::string_view HashAlgorithmToOid(TQsHashAlgorithm algorithm);
 std::string_view HashAlgorithmToName(TQsHashAlgorithm algorithm);
 TQsHashAlgorithm NameToHashAlgorithm(std::string_view name);
+
+// What SSH calls ciphers and MACs, in the same way.
+std::string_view CipherToSSHName(TQsSymmetricAlgorithm algorithm);
+TQsSymmetricAlgorithm SSHNameToCipher(std::string_view name);
+std::string_view HMACToSSHName(TQsHMACAlgorithm algorithm);
+TQsHMACAlgorithm SSHNameToHMAC(std::string_view name);
