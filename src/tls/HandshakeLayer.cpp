@@ -14,7 +14,6 @@ namespace {
 
 constexpr std::size_t messageHeaderSize = 4;
 constexpr std::size_t maxMessageSize = 256 * 1024;  // no honest peer has that many certificates
-constexpr std::size_t masterSecretSize = 48;
 constexpr std::size_t verifyDataSize = 12;
 constexpr std::size_t minRsaBits = 1024;
 
@@ -176,10 +175,10 @@ void THandshakeLayer::ChooseExtendedMasterSecret() {
 }
 
 void THandshakeLayer::SetMasterSecret(std::span<const std::byte> preMasterSecret) {
-    const bool isExtended = session_.ExtendedMasterSecret;
-    const Bytes seed = isExtended ? transcript_.Hash() : ToBytes(randoms_);
-    session_.MasterSecret = PseudoRandom(session_.Protocol, session_.Suite->PrfHash(), preMasterSecret,
-                                         isExtended ? "extended master secret" : "master secret", seed, masterSecretSize);
+    session_.MasterSecret =
+        session_.ExtendedMasterSecret
+            ? DeriveExtendedMasterSecret(session_.Protocol, *session_.Suite, preMasterSecret, transcript_.Hash())
+            : DeriveMasterSecret(session_.Protocol, *session_.Suite, preMasterSecret, randoms_);
 }
 
 std::span<const TQsKExNamedGroupType> THandshakeLayer::NamedGroups() const {

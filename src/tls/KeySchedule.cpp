@@ -9,6 +9,8 @@ using enum TQsSSLProtocol;
 
 namespace {
 
+constexpr std::size_t masterSecretSize = 48;
+
 SecretBytes Join(std::initializer_list<std::span<const std::byte>> parts) {
     SecretBytes joined;
     for (const auto part : parts) joined.insert(joined.end(), part.begin(), part.end());
@@ -61,6 +63,16 @@ SecretBytes PseudoRandom(TQsSSLProtocol version, TQsHashAlgorithm hash, std::spa
         ExpandInto(result, THash_SHA1(), secret.last(half), labelAndSeed);
     }
     return result;
+}
+
+SecretBytes DeriveMasterSecret(TQsSSLProtocol version, const TCipherSuiteInfo& suite, std::span<const std::byte> preMasterSecret,
+                               std::span<const std::byte> randoms) {
+    return PseudoRandom(version, suite.PrfHash(), preMasterSecret, "master secret", randoms, masterSecretSize);
+}
+
+SecretBytes DeriveExtendedMasterSecret(TQsSSLProtocol version, const TCipherSuiteInfo& suite,
+                                       std::span<const std::byte> preMasterSecret, std::span<const std::byte> transcriptHash) {
+    return PseudoRandom(version, suite.PrfHash(), preMasterSecret, "extended master secret", transcriptHash, masterSecretSize);
 }
 
 TKeyBlock DeriveKeyBlock(TQsSSLProtocol version, const TCipherSuiteInfo& suite, std::span<const std::byte> masterSecret,

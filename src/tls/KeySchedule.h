@@ -12,6 +12,10 @@ struct TKeyBlock {
 SecretBytes PseudoRandom(TQsSSLProtocol version, TQsHashAlgorithm hash, std::span<const std::byte> secret, std::string_view label,
                          std::span<const std::byte> seed, std::size_t size);
 
-// `randoms` are those of both hellos, the client's first.
+// `randoms` are those of both hellos, the client's first. With the extended master secret the transcript takes their place.
+SecretBytes DeriveMasterSecret(TQsSSLProtocol version, const TCipherSuiteInfo& suite, std::span<const std::byte> preMasterSecret,
+                               std::span<const std::byte> randoms);
+SecretBytes DeriveExtendedMasterSecret(TQsSSLProtocol version, const TCipherSuiteInfo& suite,
+                                       std::span<const std::byte> preMasterSecret, std::span<const std::byte> transcriptHash);
 TKeyBlock DeriveKeyBlock(TQsSSLProtocol version, const TCipherSuiteInfo& suite, std::span<const std::byte> masterSecret,
                          std::span<const std::byte> randoms);

@@ -33,8 +33,12 @@ RecordCipher::RecordCipher(const TCipherSuiteInfo& suite, TQsSSLProtocol version
     if (suite.Mode == cmGCM) {
         DefaultRandom().Random(std::as_writable_bytes(std::span(&firstNonce_, 1)));
     } else {
-        auto hash = CipherFactory::CreateHash(suite.Hash);
-        mac_ = version == spSsl3 ? std::move(hash) : std::make_unique<THMAC>(*hash, keys.MacKey);
+        const auto hash = CipherFactory::CreateHash(suite.Hash);
+        if (version == spSsl3) {
+            mac_ = std::make_unique<Ssl3Mac>(*hash, keys.MacKey);
+        } else {
+            mac_ = std::make_unique<THMAC>(*hash, keys.MacKey);
+        }
         if (suite.Mode == cmCBC) cipher_->SetIV(keys.IV);
     }
 }
@@ -61,9 +65,12 @@ std::array<std::byte, 12> RecordCipher::Nonce(std::span<const std::byte> explici
 std::span<const std::byte> RecordCipher::ComputeMac(TQsContentType type, std::span<const std::byte> data) {
     mac_->Initialize();
     const auto header = MacHeader(type, data.size());
-    if (version_ == spSsl3)  // without the version
-        return Ssl3Mac(*mac_, macKey_, {std::span(header).first(9), std::span(header).last(2), data});
-    mac_->TransformBlock(header);
+    if (version_ == spSsl3) {  // without the version
+        mac_->TransformBlock(std::span(header).first(9));
+        mac_->TransformBlock(std::span(header).last(2));
+    } else {
+        mac_->TransformBlock(header);
+    }
     return mac_->TransformFinalBlock(data);
 }
 

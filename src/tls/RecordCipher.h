@@ -46,8 +46,8 @@ private:
     const TQsSSLProtocol version_;
     const std::unique_ptr<TSymmetricAlgorithm> cipher_;
     const SecretBytes macKey_;
-    std::unique_ptr<THashAlgorithm> mac_;  // for SSL 3.0 the bare hash
-    const SecretBytes iv_;                 // the part of the nonce that is not sent
+    std::unique_ptr<THashAlgorithm> mac_;
+    const SecretBytes iv_;  // the part of the nonce that is not sent
     std::uint64_t firstNonce_ = 0;
     std::uint64_t sequence_ = 0;
 };

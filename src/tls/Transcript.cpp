@@ -22,12 +22,8 @@ Bytes Transcript::Hash() const {
 
 Bytes Transcript::Ssl3Hash(std::span<const std::byte> masterSecret, std::string_view sender) const {
     const auto& both = dynamic_cast<const TMD5SHA1CryptoServiceProvider&>(*hash_);
-    const auto finish = [&](auto running) {
-        running.TransformBlock(AsBytes(sender));
-        return ToBytes(Ssl3Mac(running, masterSecret));
-    };
-    Bytes hash = finish(both.MD5());
-    const Bytes second = finish(both.SHA1());
+    Bytes hash = Ssl3Mac::Finish(both.MD5(), AsBytes(sender), masterSecret);
+    const Bytes second = Ssl3Mac::Finish(both.SHA1(), AsBytes(sender), masterSecret);
     hash.insert(hash.end(), second.begin(), second.end());
     return hash;
 }

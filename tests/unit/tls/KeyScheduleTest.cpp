@@ -126,8 +126,7 @@ TEST(KeySchedule, Tls13Records) {
 
 TEST(KeySchedule, Ssl3Macs) {
     const auto secret = Hex("000102030405060708090a0b0c0d0e0f1011121314");
-    THash_SHA1 sha1;
-    THash_MD5 md5;
-    EXPECT_EQ(BytesToHex(Ssl3Mac(sha1, secret, {AsBytes("some data")})), "c8b55b7a64aa77c10faf4c6d111e1a4437ae459c");
-    EXPECT_EQ(BytesToHex(Ssl3Mac(md5, secret, {AsBytes("some data")})), "008fa202f2f24fd51e5b0285079098fe");
+    EXPECT_EQ(BytesToHex(Ssl3Mac(THash_SHA1(), secret).ComputeHash(AsBytes("some data"))),
+              "c8b55b7a64aa77c10faf4c6d111e1a4437ae459c");
+    EXPECT_EQ(BytesToHex(Ssl3Mac(THash_MD5(), secret).ComputeHash(AsBytes("some data"))), "008fa202f2f24fd51e5b0285079098fe");
 }
