@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <memory>
 #include <span>
+#include <string_view>
 
 #include "crypto/Algorithms.h"
 #include "crypto/cipher/SymmetricAlgorithm.h"
@@ -28,3 +29,16 @@ std::size_t GetCipherBlockSize(TQsSymmetricAlgorithm algorithm);
 std::size_t GetCipherIVSize(TQsSymmetricAlgorithm algorithm);
 
 }  // namespace CipherFactory
+
+// What hashes are called: "SHA256", or as in certificates, where an empty object identifier stands for haNone. Letters compare
+// without regard to case.
+TQsHashAlgorithm OidToHashAlgorithm(std::string_view oid);
+std::string_view HashAlgorithmToOid(TQsHashAlgorithm algorithm);
+std::string_view HashAlgorithmToName(TQsHashAlgorithm algorithm);
+TQsHashAlgorithm NameToHashAlgorithm(std::string_view name);
+
+// What SSH calls ciphers and MACs, in the same way.
+std::string_view CipherToSSHName(TQsSymmetricAlgorithm algorithm);
+TQsSymmetricAlgorithm SSHNameToCipher(std::string_view name);
+std::string_view HMACToSSHName(TQsHMACAlgorithm algorithm);
+TQsHMACAlgorithm SSHNameToHMAC(std::string_view name);

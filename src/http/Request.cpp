@@ -28,9 +28,7 @@ constexpr std::array protectedHeaders{
     "Pragma",    "Proxy-Connection", "Range",      "Referer",        "Transfer-Encoding", "Upgrade",
     "User-Agent"};
 
-bool HasPrefix(std::string_view name, std::string_view prefix) { return EqualsNoCase(name.substr(0, prefix.size()), prefix); }
-
-bool IsProxyHeader(std::string_view name) { return HasPrefix(name, "Proxy-"); }
+bool IsProxyHeader(std::string_view name) { return StartsWithNoCase(name, "Proxy-"); }
 
 std::string NameOf(TQsRequestMethod method) { return methodNames.at(static_cast<std::size_t>(method)); }
 
@@ -366,7 +364,7 @@ SecretText TVkHttpWebRequest::MakeHead() {
 // Whether a header of the program is for this server: a login stays with the own host, what describes a body with the body.
 bool TVkHttpWebRequest::Sends(std::string_view header) const {
     if (EqualsNoCase(header, "Authorization") || EqualsNoCase(header, "Cookie")) return IsAtOwnHost();
-    if (EqualsNoCase(header, "Expect") || HasPrefix(header, "Content-")) return SendsBody() || redirections_ == 0;
+    if (EqualsNoCase(header, "Expect") || StartsWithNoCase(header, "Content-")) return SendsBody() || redirections_ == 0;
     return !hasTunnel_ || !IsProxyHeader(header);
 }
 

@@ -66,7 +66,7 @@ std::string TVkHttpWebResponse::ReadHeadLine() {
 void TVkHttpWebResponse::ReadStatusLine() {
     const std::string line = ReadHeadLine();
     std::string_view rest = line;
-    if (!EqualsNoCase(rest.substr(0, 5), "HTTP/")) Fail("Unknown protocol");
+    if (!StartsWithNoCase(rest, "HTTP/")) Fail("Unknown protocol");
     rest.remove_prefix(5);
     ProtocolVersion = TQsVersion::Parse(FetchToken(rest, " "));
     RawStatusCode = TryParseDecimal<std::uint16_t>(FetchToken(rest, " ")).value_or(0);

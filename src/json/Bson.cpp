@@ -229,13 +229,10 @@ std::unique_ptr<TVkJSONValue> TJSONBinaryReader::ReadScalar(TVkJSONTag tag) {
         case jtString:
             return std::make_unique<TVkJSONString>(TakeString());
         case jtBinary: {
-            auto value = std::make_unique<TVkJSONBinary>();
             const auto size = TakeNumber<std::int32_t>();
             if (size < 0) RaiseTooShort();
-            value->Subtype.Value = TakeNumber<std::uint8_t>();
-            const auto data = Take(static_cast<std::size_t>(size));
-            value->Data.Value.assign(data.begin(), data.end());
-            return value;
+            const auto subtype = TakeNumber<std::uint8_t>();
+            return std::make_unique<TVkJSONBinary>(ToBytes(Take(static_cast<std::size_t>(size))), subtype);
         }
         case jtUndefined:
             return std::make_unique<TVkJSONUndefined>();
@@ -248,35 +245,23 @@ std::unique_ptr<TVkJSONValue> TJSONBinaryReader::ReadScalar(TVkJSONTag tag) {
         case jtNull:
             return std::make_unique<TVkJSONNull>();
         case jtRegex: {
-            auto value = std::make_unique<TVkJSONRegex>();
-            value->Pattern.Value = TakeName();
-            value->Options.Value = TakeName();
-            return value;
+            const std::string pattern(TakeName());
+            return std::make_unique<TVkJSONRegex>(pattern, std::string(TakeName()));
         }
         case jtDBPointer: {
-            auto value = std::make_unique<TVkJSONDBPointer>();
-            value->Ref.Value = TakeString();
-            value->Id.Value = TakeObjectId();
-            return value;
+            const std::string ref = TakeString();
+            return std::make_unique<TVkJSONDBPointer>(ref, TakeObjectId());
         }
-        case jtJavaCode: {
-            auto value = std::make_unique<TVkJSONJavaCode>();
-            value->Code.Value = TakeString();
-            return value;
-        }
-        case jtJavaScopeCode: {
-            auto value = std::make_unique<TVkJSONJavaScopeCode>();
+        case jtJavaCode:
+            return std::make_unique<TVkJSONJavaCode>(TakeString());
+        case jtJavaScopeCode:
             TakeNumber<std::int32_t>();  // the length of code and scope together
-            value->Code.Value = TakeString();
-            return value;
-        }
+            return std::make_unique<TVkJSONJavaScopeCode>(TakeString());
         case jtInt32:
             return std::make_unique<TVkJSONInt32>(TakeNumber<std::int32_t>());
         case jtTimestamp: {
-            auto value = std::make_unique<TVkJSONTimestamp>();
-            value->Increment.Value = TakeNumber<std::int32_t>();
-            value->Time.Value = TakeNumber<std::int32_t>();
-            return value;
+            const auto increment = TakeNumber<std::int32_t>();
+            return std::make_unique<TVkJSONTimestamp>(TakeNumber<std::int32_t>(), increment);
         }
         case jtInt64:
             return std::make_unique<TVkJSONInt64>(TakeNumber<std::int64_t>());

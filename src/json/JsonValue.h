@@ -216,14 +216,14 @@ protected:
 
 class TVkJSONJavaCode final : public JsonCompound<TVkJSONJavaCode, TVkJSONTag::jtJavaCode> {
 public:
-    TVkJSONJavaCode() { AdoptParts(); }
+    explicit TVkJSONJavaCode(std::string code = {}) : Code(std::move(code)) { AdoptParts(); }
     TVkJSONString Code;
     static constexpr std::tuple Parts{JsonPart{"code", &TVkJSONJavaCode::Code}};
 };
 
 class TVkJSONJavaScopeCode final : public JsonCompound<TVkJSONJavaScopeCode, TVkJSONTag::jtJavaScopeCode> {
 public:
-    TVkJSONJavaScopeCode() { AdoptParts(); }
+    explicit TVkJSONJavaScopeCode(std::string code = {}) : Code(std::move(code)) { AdoptParts(); }
     TVkJSONString Code;
     TVkJSONObject Scope;
     static constexpr std::tuple Parts{JsonPart{"code", &TVkJSONJavaScopeCode::Code},
@@ -232,21 +232,26 @@ public:
 
 class TVkJSONRegex final : public JsonCompound<TVkJSONRegex, TVkJSONTag::jtRegex> {
 public:
-    TVkJSONRegex() { AdoptParts(); }
+    explicit TVkJSONRegex(std::string pattern = {}, std::string options = {})
+        : Pattern(std::move(pattern)), Options(std::move(options)) {
+        AdoptParts();
+    }
     TVkJSONString Pattern, Options;
     static constexpr std::tuple Parts{JsonPart{"regex", &TVkJSONRegex::Pattern}, JsonPart{"options", &TVkJSONRegex::Options}};
 };
 
 class TVkJSONTimestamp final : public JsonCompound<TVkJSONTimestamp, TVkJSONTag::jtTimestamp> {
 public:
-    TVkJSONTimestamp() { AdoptParts(); }
+    explicit TVkJSONTimestamp(std::int32_t time = 0, std::int32_t increment = 0) : Time(time), Increment(increment) {
+        AdoptParts();
+    }
     TVkJSONInt32 Time, Increment;
     static constexpr std::tuple Parts{JsonPart{"t", &TVkJSONTimestamp::Time}, JsonPart{"i", &TVkJSONTimestamp::Increment}};
 };
 
 class TVkJSONBinary final : public JsonCompound<TVkJSONBinary, TVkJSONTag::jtBinary> {
 public:
-    TVkJSONBinary() { AdoptParts(); }
+    explicit TVkJSONBinary(Bytes data = {}, std::int32_t subtype = 0) : Data(std::move(data)), Subtype(subtype) { AdoptParts(); }
     TVkJSONBytes Data;
     TVkJSONInt32 Subtype;
     static constexpr std::tuple Parts{JsonPart{"binary", &TVkJSONBinary::Data}, JsonPart{"type", &TVkJSONBinary::Subtype}};
@@ -254,7 +259,7 @@ public:
 
 class TVkJSONDBPointer final : public JsonCompound<TVkJSONDBPointer, TVkJSONTag::jtDBPointer> {
 public:
-    TVkJSONDBPointer() { AdoptParts(); }
+    explicit TVkJSONDBPointer(std::string ref = {}, JsonObjectId id = {}) : Ref(std::move(ref)), Id(id) { AdoptParts(); }
     TVkJSONString Ref;
     TVkJSONObjectId Id;
     static constexpr std::tuple Parts{JsonPart{"ref", &TVkJSONDBPointer::Ref}, JsonPart{"id", &TVkJSONDBPointer::Id}};

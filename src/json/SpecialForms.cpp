@@ -54,11 +54,7 @@ Value ReadTimestamp(const TVkJSONObject& form) {
     const auto& parts = static_cast<const TVkJSONObject&>(*form.Pairs()[0].Value);
     if (!HasJust(parts, {{"t", jtNumber}, {"i", jtNumber}})) return nullptr;
     const auto time = TryParseDecimal<std::int32_t>(TextOf(parts)), increment = TryParseDecimal<std::int32_t>(TextOf(parts, 1));
-    if (!time || !increment) return nullptr;
-    auto value = std::make_unique<TVkJSONTimestamp>();
-    value->Time.Value = *time;
-    value->Increment.Value = *increment;
-    return value;
+    return time && increment ? std::make_unique<TVkJSONTimestamp>(*time, *increment) : nullptr;
 }
 
 Value ReadBinary(const TVkJSONObject& form) {
@@ -66,32 +62,12 @@ Value ReadBinary(const TVkJSONObject& form) {
     Bytes data = TBase64::Decode(text);
     const auto subtype = TryParseDecimal<std::uint8_t>(TextOf(form, 1));
     if (!subtype || TBase64::Encode(data) != text) return nullptr;  // the decoder passes over what is no Base64
-    auto value = std::make_unique<TVkJSONBinary>();
-    value->Data.Value = std::move(data);
-    value->Subtype.Value = *subtype;
-    return value;
+    return std::make_unique<TVkJSONBinary>(std::move(data), *subtype);
 }
 
 Value ReadDBPointer(const TVkJSONObject& form) {
     const auto id = TryParseObjectId(TextOf(form, 1));
-    if (!id) return nullptr;
-    auto value = std::make_unique<TVkJSONDBPointer>();
-    value->Ref.Value = TextOf(form);
-    value->Id.Value = *id;
-    return value;
-}
-
-Value ReadRegex(const TVkJSONObject& form) {
-    auto value = std::make_unique<TVkJSONRegex>();
-    value->Pattern.Value = TextOf(form);
-    value->Options.Value = TextOf(form, 1);
-    return value;
-}
-
-template <class Code> Value ReadCode(const TVkJSONObject& form) {
-    auto value = std::make_unique<Code>();
-    value->Code.Value = TextOf(form);
-    return value;
+    return id ? std::make_unique<TVkJSONDBPointer>(TextOf(form), *id) : nullptr;
 }
 
 template <class Constant> Value ReadConstant(const TVkJSONObject& form, std::string_view text) {
@@ -107,10 +83,11 @@ Value Read(const TVkJSONObject& object) {
     if (has({{"$numberDecimal", jtString}})) return ReadDecimal(object);
     if (has({{"$timestamp", jtObject}})) return ReadTimestamp(object);
     if (has({{"$binary", jtString}, {"$type", jtString}})) return ReadBinary(object);
-    if (has({{"$regex", jtString}, {"$options", jtString}})) return ReadRegex(object);
+    if (has({{"$regex", jtString}, {"$options", jtString}}))
+        return std::make_unique<TVkJSONRegex>(TextOf(object), TextOf(object, 1));
     if (has({{"$ref", jtString}, {"$id", jtString}})) return ReadDBPointer(object);
-    if (has({{"$code", jtString}})) return ReadCode<TVkJSONJavaCode>(object);
-    if (has({{"$code", jtString}, {"$scope", jtObject}})) return ReadCode<TVkJSONJavaScopeCode>(object);
+    if (has({{"$code", jtString}})) return std::make_unique<TVkJSONJavaCode>(TextOf(object));
+    if (has({{"$code", jtString}, {"$scope", jtObject}})) return std::make_unique<TVkJSONJavaScopeCode>(TextOf(object));
     if (has({{"$undefined", jtBoolean}})) return ReadConstant<TVkJSONUndefined>(object, "true");
     if (has({{"$minkey", jtNumber}})) return ReadConstant<TVkJSONMinKey>(object, "1");
     if (has({{"$maxkey", jtNumber}})) return ReadConstant<TVkJSONMaxKey>(object, "1");

@@ -11,22 +11,6 @@ using enum TQsAsymmetricAlgorithm;
 using enum TQsSignatureAlgorithm;
 using enum TQsErrorCode;
 
-struct HashRow {
-    TQsHashAlgorithm Algorithm;
-    std::string_view Name, Oid;
-};
-constexpr HashRow Hashes[] = {
-    {haNone, "NONE", ""},
-    {haSHA1, "SHA1", "1.3.14.3.2.26"},
-    {haSHA2_256, "SHA256", "2.16.840.1.101.3.4.2.1"},
-    {haSHA2_512, "SHA512", "2.16.840.1.101.3.4.2.3"},
-    {haSHA2_224, "SHA224", "2.16.840.1.101.3.4.2.4"},
-    {haSHA2_384, "SHA384", "2.16.840.1.101.3.4.2.2"},
-    {haMD5, "MD5", "1.2.840.113549.2.5"},
-    {haMD4, "MD4", "1.2.840.113549.2.4"},
-    {haMD2, "MD2", "1.2.840.113549.2.2"},
-};
-
 struct SignatureRow {
     TQsSignatureAlgorithm Algorithm;
     std::string_view Oid;
@@ -74,15 +58,6 @@ constexpr KeyRow Keys[] = {{aaDSA, "DSA", "ssh-dss"}, {aaRSA, "RSA", "ssh-rsa"},
 
 }  // namespace
 
-TQsHashAlgorithm OidToHashAlgorithm(std::string_view oid) {
-    return FindByText(Hashes, &HashRow::Oid, oid, seUnknownHashAlgorithm);
-}
-std::string_view HashAlgorithmToOid(TQsHashAlgorithm algorithm) {
-    const std::string_view oid = GetRow(Hashes, algorithm, seUnknownHashAlgorithm).Oid;
-    if (oid.empty()) throw EQsError(seUnknownHashAlgorithm);
-    return oid;
-}
-
 TQsSignatureAlgorithm OidToSignatureAlgorithm(std::string_view oid) {
     return FindByText(Signatures, &SignatureRow::Oid, oid, seUnknownSignatureAlgorithm);
 }
@@ -106,13 +81,6 @@ TQsAsymmetricAlgorithm NameToPublicKeyAlgorithm(std::string_view name) {
     return FindByText(Keys, &KeyRow::Name, name, seInvalidPublicKeyAlgorithm);
 }
 
-std::string_view HashAlgorithmToName(TQsHashAlgorithm algorithm) {
-    return GetRow(Hashes, algorithm, seInvalidHashAlgorithm).Name;
-}
-TQsHashAlgorithm NameToHashAlgorithm(std::string_view name) {
-    return FindByText(Hashes, &HashRow::Name, name, seInvalidHashAlgorithm);
-}
-
 std::string_view PublicKeyAlgorithmToSSHName(TQsAsymmetricAlgorithm algorithm) {
     return GetRow(Keys, algorithm, seInvalidPublicKeyAlgorithm).SSHName;
 }
@@ -126,6 +94,6 @@ TQsAsymmetricAlgorithm SSHNameToPublicKeyAlgorithm(std::string_view name) {
     if (EqualsNoCase(name, "ssh-dss")) return aaDSA;
     for (const std::string_view rsa : {"ssh-rsa", "rsa-sha2-256", "rsa-sha2-512"})
         if (EqualsNoCase(name, rsa)) return aaRSA;
-    if (EqualsNoCase(name, "ssh-ed25519") || EqualsNoCase(name.substr(0, 5), "ecdsa")) return aaEC;
+    if (EqualsNoCase(name, "ssh-ed25519") || StartsWithNoCase(name, "ecdsa")) return aaEC;
     throw EQsError(seInvalidPublicKeyAlgorithm);
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <ranges>
 
 #include "crypto/Base64.h"
 #include "crypto/QsError.h"
@@ -105,16 +106,15 @@ void TQsStorage::Clear() {
         for (const std::string& name : GetNames(kind)) DeleteItem(kind, name);
 }
 
-std::optional<TQsKey> TQsMemoryStorage::FindKey(std::string_view name) const {
+template <class T> std::optional<T> TQsMemoryStorage::Find(const Names<T>& items, std::string_view name) {
     const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
-    const auto found = keys_.find(name);
-    return found == keys_.end() ? std::nullopt : std::optional(found->second);
+    const auto found = items.find(name);
+    return found == items.end() ? std::nullopt : std::optional(found->second);
 }
-
-std::optional<TQsKey> TQsMemoryStorage::FindPrivateKey(std::string_view name) const {
-    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
-    const auto found = privateKeys_.find(name);
-    return found == privateKeys_.end() ? std::nullopt : std::optional(found->second);
+std::optional<TQsKey> TQsMemoryStorage::FindKey(std::string_view name) const { return Find(keys_, name); }
+std::optional<TQsKey> TQsMemoryStorage::FindPrivateKey(std::string_view name) const { return Find(privateKeys_, name); }
+TQsCertificate::Ptr TQsMemoryStorage::FindCertificate(std::string_view name) const {
+    return Find(certificates_, name).value_or(nullptr);
 }
 
 std::optional<TQsKey> TQsMemoryStorage::FindPrivateKeyOf(const TQsKey& publicKey) const {
@@ -130,12 +130,6 @@ void TQsMemoryStorage::AddKey(const std::string& name, const TQsKey& key, bool r
     Insert(key.GetIsPrivate() ? privateKeys_ : keys_, name, key, replace);
 }
 
-TQsCertificate::Ptr TQsMemoryStorage::FindCertificate(std::string_view name) const {
-    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
-    const auto found = certificates_.find(name);
-    return found == certificates_.end() ? nullptr : found->second;
-}
-
 void TQsMemoryStorage::AddCertificate(const std::string& name, TQsCertificate::Ptr certificate, bool replace) {
     const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     Insert(certificates_, name, certificate, replace);
@@ -143,9 +137,8 @@ void TQsMemoryStorage::AddCertificate(const std::string& name, TQsCertificate::P
 
 std::vector<TQsCertificate::Ptr> TQsMemoryStorage::GetCertificates() const {
     const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
-    std::vector<TQsCertificate::Ptr> certificates;
-    for (const auto& [name, certificate] : certificates_) certificates.push_back(certificate);
-    return certificates;
+    const auto certificates = std::views::values(certificates_);
+    return {certificates.begin(), certificates.end()};
 }
 
 void TQsMemoryStorage::AddCRL(TQsCRL::Ptr crl) {
@@ -156,9 +149,8 @@ void TQsMemoryStorage::AddCRL(TQsCRL::Ptr crl) {
 
 std::vector<TQsCRL::Ptr> TQsMemoryStorage::GetCRLs() const {
     const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
-    std::vector<TQsCRL::Ptr> crls;
-    for (const auto& [name, crl] : crls_) crls.push_back(crl);
-    return crls;
+    const auto crls = std::views::values(crls_);
+    return {crls.begin(), crls.end()};
 }
 
 template <class Self, class Action> auto TQsMemoryStorage::WithItems(Self& self, TQsItemKind kind, Action action) {
@@ -178,9 +170,8 @@ template <class Self, class Action> auto TQsMemoryStorage::WithItems(Self& self,
 
 std::vector<std::string> TQsMemoryStorage::GetNames(TQsItemKind kind) const {
     return WithItems(*this, kind, [](const auto& items) {
-        std::vector<std::string> names;
-        for (const auto& [name, item] : items) names.push_back(name);
-        return names;
+        const auto names = std::views::keys(items);
+        return std::vector<std::string>(names.begin(), names.end());
     });
 }
 

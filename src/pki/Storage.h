@@ -56,6 +56,7 @@ public:
 
 private:
     template <class T> using Names = std::map<std::string, T, std::less<>>;
+    template <class T> static std::optional<T> Find(const Names<T>& items, std::string_view name);
     template <class Self, class Action> static auto WithItems(Self& self, TQsItemKind kind, Action action);
 
     // All storages have one lock, for the members below.

@@ -5,8 +5,6 @@
 
 #include "runtime/Error.h"
 
-TQsAsyncEventProcessor::~TQsAsyncEventProcessor() = default;
-
 void TQsAsyncEventProcessor::Enqueue(std::function<void()> call) { Enqueue(Call{{}, std::move(call)}); }
 
 void TQsAsyncEventProcessor::Enqueue(Method method) {

@@ -19,7 +19,7 @@ enum class TQsEventCallMode : std::uint8_t { ecAsynchronous, ecSynchronous, ecDi
 class TQsAsyncEventProcessor {
 public:
     TQsAsyncEventProcessor() = default;
-    ~TQsAsyncEventProcessor();  // what has not begun is dropped; a running call is waited for, unless it asks for this itself
+    ~TQsAsyncEventProcessor() = default;  // drops what has not begun; waits for a running call, unless that asks for it
     TQsAsyncEventProcessor(const TQsAsyncEventProcessor&) = delete;
     TQsAsyncEventProcessor& operator=(const TQsAsyncEventProcessor&) = delete;
 

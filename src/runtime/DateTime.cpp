@@ -242,10 +242,6 @@ int GetUtcOffsetSecondsAt(const DateTimeFields& localTime) {
 
 namespace {
 
-bool StartsWithNoCase(std::string_view text, std::string_view prefix) {
-    return EqualsNoCase(text.substr(0, prefix.size()), prefix);
-}
-
 // "AM/PM", "A/P" or "AMPM" at the start of a pattern: how many characters, else 0.
 std::size_t HalfDayToken(std::string_view pattern) {
     for (std::string_view token : {"am/pm", "a/p", "ampm"}) {

@@ -14,6 +14,9 @@ std::string_view Trim(std::string_view text);
 // For keywords, header names, option keys and SQL identifiers (the server folds only A-Z).
 int CompareNoCase(std::string_view a, std::string_view b);  // -1, 0, 1
 inline bool EqualsNoCase(std::string_view a, std::string_view b) { return a.size() == b.size() && CompareNoCase(a, b) == 0; }
+inline bool StartsWithNoCase(std::string_view text, std::string_view start) {
+    return EqualsNoCase(text.substr(0, start.size()), start);
+}
 struct LessNoCase {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const { return CompareNoCase(a, b) < 0; }

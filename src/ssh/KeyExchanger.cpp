@@ -142,12 +142,9 @@ bool TKeyExchanger::ProcessMessage(std::span<const std::byte> message) {
         case Step::NewKeys:
             Expect(message, SSH_MSG_NEWKEYS).Finish();
             transport_.SetIncomingProtection(MakeProtection(info_.CipherServer, info_.HMACServer, Keys("BDF")));
-            step_ = Step::Finished;
-            break;
-        case Step::Finished:
-            throw EQsError(seUnexpectedPacketType);
+            return true;
     }
-    return step_ == Step::Finished;
+    return false;
 }
 
 void TKeyExchanger::ChooseAlgorithms(std::span<const std::byte> kexInit) {
@@ -266,9 +263,7 @@ void TKeyExchanger::CheckHostKey(std::span<const std::byte> keyBlob, std::span<c
     if (name != info_.HostKeyAlgorithm) info_.HostKeyAlgorithm = ChooseAlgorithm(hostKeyNames_, name, seVerifyHostKeyFailed);
 
     serverKey_ = ImportSSHPublicKeyBlob(keyBlob);
-    TQsSignatureScheme scheme;
-    scheme.Hash = SSHSignatureNameToHash(name);
-    scheme.Form = TQsSignatureForm::Ssh;
+    const TQsSignatureScheme scheme{.Hash = SSHSignatureNameToHash(name), .Form = TQsSignatureForm::Ssh};
     if (!serverKey_.VerifySign(hash_, signature, scheme)) throw EQsError(seHostKeyNotVerifed);
 }
 

@@ -23,7 +23,7 @@ public:
     const TQsSSHConnectionInfo& Info() const { return info_; }  // what it was told, with what has been agreed on
 
 private:
-    enum class Step { Init, Group, Reply, NewKeys, Finished };
+    enum class Step { Init, Group, Reply, NewKeys };
     struct Method;
 
     void ChooseAlgorithms(std::span<const std::byte> kexInit);

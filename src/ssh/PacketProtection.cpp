@@ -24,8 +24,11 @@ public:
 // A cipher beside an HMAC, which is taken of the clear packet.
 class MacThenEncrypt : public PacketProtection {
 public:
-    MacThenEncrypt(std::unique_ptr<TSymmetricAlgorithm> cipher, std::unique_ptr<THMAC> mac)
-        : MacThenEncrypt(std::move(cipher), std::move(mac), false) {}
+    MacThenEncrypt(std::unique_ptr<TSymmetricAlgorithm> cipher, std::unique_ptr<THMAC> mac, bool lengthInClear = false)
+        : PacketProtection(cipher->Info().BlockSize, lengthInClear, lengthInClear ? lengthSize : cipher->Info().BlockSize,
+                           mac->HashSize()),
+          cipher_(std::move(cipher)),
+          mac_(std::move(mac)) {}
 
     void Seal(std::uint32_t sequenceNumber, std::span<std::byte> packet, std::span<std::byte> mac) override {
         std::ranges::copy(ComputeMac(sequenceNumber, packet), mac.begin());
@@ -41,12 +44,6 @@ public:
     }
 
 protected:
-    MacThenEncrypt(std::unique_ptr<TSymmetricAlgorithm> cipher, std::unique_ptr<THMAC> mac, bool lengthInClear)
-        : PacketProtection(cipher->Info().BlockSize, lengthInClear, lengthInClear ? lengthSize : cipher->Info().BlockSize,
-                           mac->HashSize()),
-          cipher_(std::move(cipher)),
-          mac_(std::move(mac)) {}
-
     std::span<const std::byte> ComputeMac(std::uint32_t sequenceNumber, std::span<const std::byte> packet) {
         std::byte number[4];
         StoreBE<std::uint32_t>(number, sequenceNumber);
@@ -148,16 +145,9 @@ private:
 };
 
 bool IsEncryptThenMac(TQsHMACAlgorithm mac) {
-    switch (mac) {
-        case TQsHMACAlgorithm::hmacSHA2_256_etm:
-        case TQsHMACAlgorithm::hmacSHA2_512_etm:
-        case TQsHMACAlgorithm::hmacSHA2_224_etm:
-        case TQsHMACAlgorithm::hmacSHA2_384_etm:
-        case TQsHMACAlgorithm::hmacSHA1_etm:
-            return true;
-        default:
-            return false;
-    }
+    using enum TQsHMACAlgorithm;
+    return mac == hmacSHA2_256_etm || mac == hmacSHA2_512_etm || mac == hmacSHA2_224_etm || mac == hmacSHA2_384_etm ||
+           mac == hmacSHA1_etm;
 }
 
 }  // namespace

@@ -194,9 +194,7 @@ bool Login::TryKey(const std::string& algorithm, std::span<const std::byte> blob
     request.WriteBoolean(true).WriteString(algorithm).WriteString(blob);
     TSSHDataStream signedData;
     signedData.WriteString(sessionId_).WriteBytes(request.Data());
-    TQsSignatureScheme scheme;
-    scheme.Hash = SSHSignatureNameToHash(algorithm);
-    scheme.Form = TQsSignatureForm::Ssh;
+    const TQsSignatureScheme scheme{.Hash = SSHSignatureNameToHash(algorithm), .Form = TQsSignatureForm::Ssh};
     TSSHDataStream signature;
     signature.WriteString(algorithm).WriteString(parameters_.PrivateKey.Sign(signedData.Data(), scheme));
     return Try(request.WriteString(signature.Data())) || TryMore();

@@ -5,9 +5,7 @@
 
 namespace {
 
-using enum TQsSymmetricAlgorithm;
 using enum TQsHashAlgorithm;
-using enum TQsHMACAlgorithm;
 using enum TQsKeyExchangeAlgorithm;
 using enum TQsAsymmetricAlgorithm;
 using enum TQsErrorCode;
@@ -15,37 +13,6 @@ using enum TQsErrorCode;
 template <class T> struct NameRow {
     T Algorithm;
     std::string_view Name;
-};
-
-constexpr NameRow<TQsSymmetricAlgorithm> Ciphers[] = {
-    {saAES256_ctr, "aes256-ctr"},
-    {saAES192_ctr, "aes192-ctr"},
-    {saAES128_ctr, "aes128-ctr"},
-    {saAES256_gcm, "aes256-gcm@openssh.com"},
-    {saAES128_gcm, "aes128-gcm@openssh.com"},
-    {saAES256_cbc, "aes256-cbc"},
-    {saAES192_cbc, "aes192-cbc"},
-    {saAES128_cbc, "aes128-cbc"},
-    {saChacha20Poly1305, "chacha20-poly1305@openssh.com"},
-    {saBlowfish_ctr, "blowfish-ctr"},
-    {saBlowfish_cbc, "blowfish-cbc"},
-    {saCast128_cbc, "cast128-cbc"},
-    {saTripleDES_ctr, "3des-ctr"},
-    {saTripleDES_cbc, "3des-cbc"},
-};
-
-constexpr NameRow<TQsHMACAlgorithm> HMACs[] = {
-    {hmacSHA2_256, "hmac-sha2-256"},
-    {hmacSHA2_512, "hmac-sha2-512"},
-    {hmacSHA2_224, "hmac-sha2-224"},
-    {hmacSHA2_384, "hmac-sha2-384"},
-    {hmacSHA2_256_etm, "hmac-sha2-256-etm@openssh.com"},
-    {hmacSHA2_512_etm, "hmac-sha2-512-etm@openssh.com"},
-    {hmacSHA2_224_etm, "hmac-sha2-224-etm@openssh.com"},
-    {hmacSHA2_384_etm, "hmac-sha2-384-etm@openssh.com"},
-    {hmacSHA1, "hmac-sha1"},
-    {hmacSHA1_etm, "hmac-sha1-etm@openssh.com"},
-    {hmacMD5, "hmac-md5"},
 };
 
 constexpr NameRow<TQsCompressionAlgorithm> Compressions[] = {
@@ -81,25 +48,13 @@ constexpr NameRow<TQsHashAlgorithm> SignatureHashes[] = {
     {haSHA2_512, "rsa-sha2-512"}, {haSHA2_512, "ecdsa-sha2-nistp521"}, {haNone, "ssh-ed25519"},
 };
 
-template <class Rows> auto ByName(const Rows& rows, std::string_view name, TQsErrorCode unknown) {
-    return FindByText(rows, &std::remove_extent_t<Rows>::Name, name, unknown);
-}
-
 }  // namespace
-
-std::string_view CipherToSSHName(TQsSymmetricAlgorithm algorithm) {
-    return GetRow(Ciphers, algorithm, seInvalidCipherAlgorithm).Name;
-}
-TQsSymmetricAlgorithm SSHNameToCipher(std::string_view name) { return ByName(Ciphers, name, seInvalidCipherAlgorithm); }
-
-std::string_view HMACToSSHName(TQsHMACAlgorithm algorithm) { return GetRow(HMACs, algorithm, seInvalidHashAlgorithm).Name; }
-TQsHMACAlgorithm SSHNameToHMAC(std::string_view name) { return ByName(HMACs, name, seInvalidHashAlgorithm); }
 
 std::string_view CompressionToSSHName(TQsCompressionAlgorithm algorithm) {
     return GetRow(Compressions, algorithm, seInvalidCompressionAlgorithm).Name;
 }
 TQsCompressionAlgorithm SSHNameToCompression(std::string_view name) {
-    return ByName(Compressions, name, seInvalidCompressionAlgorithm);
+    return FindByText(Compressions, &NameRow<TQsCompressionAlgorithm>::Name, name, seInvalidCompressionAlgorithm);
 }
 
 std::string_view KeyExchangeToSSHName(TQsKeyExchangeAlgorithm algorithm) {
@@ -107,7 +62,7 @@ std::string_view KeyExchangeToSSHName(TQsKeyExchangeAlgorithm algorithm) {
 }
 TQsKeyExchangeAlgorithm SSHNameToKeyExchange(std::string_view name) {
     if (name.find(',') != name.npos) throw EQsError(seInvalidKeyExchangeAlgorithm);
-    return ByName(KeyExchanges, name, seInvalidKeyExchangeAlgorithm);
+    return FindByText(KeyExchanges, &NameRow<TQsKeyExchangeAlgorithm>::Name, name, seInvalidKeyExchangeAlgorithm);
 }
 
 std::string_view HostKeyAlgorithmNames(TQsAsymmetricAlgorithm algorithm) {

@@ -2,15 +2,11 @@
 
 #include <string_view>
 
-#include "crypto/Algorithms.h"
+#include "crypto/CipherFactory.h"
 
-// What SSH calls the algorithms it negotiates; names of keys are in pki/AlgorithmOids.h. Letters compare without regard to case.
-// What is unknown raises EQsError.
+// What SSH calls the algorithms it negotiates; names of ciphers and MACs are beside CipherFactory, those of keys in
+// pki/AlgorithmOids.h. Letters compare without regard to case. What is unknown raises EQsError.
 
-std::string_view CipherToSSHName(TQsSymmetricAlgorithm algorithm);
-TQsSymmetricAlgorithm SSHNameToCipher(std::string_view name);
-std::string_view HMACToSSHName(TQsHMACAlgorithm algorithm);
-TQsHMACAlgorithm SSHNameToHMAC(std::string_view name);
 std::string_view CompressionToSSHName(TQsCompressionAlgorithm algorithm);
 TQsCompressionAlgorithm SSHNameToCompression(std::string_view name);
 // keCurve25519Sha256 has two names, joined by a comma; either one leads back.

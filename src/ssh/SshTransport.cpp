@@ -221,7 +221,7 @@ namespace {
 // Whether this line is the one; the others are greetings. Raises when it names a protocol other than ours.
 bool IsServerVersion(std::string_view line) {
     constexpr std::size_t prefix = 4;
-    if (line.size() < 7 || !EqualsNoCase(line.substr(0, prefix), "ssh-")) return false;
+    if (line.size() < 7 || !StartsWithNoCase(line, "ssh-")) return false;
     const auto end = line.find('-', prefix);
     const auto point = line.find('.', prefix);
     if (end == line.npos || point > end)

@@ -148,10 +148,8 @@ bool TSecureConnection::FinishHandshake() {
         if (!turn) {
             if (deadline.Left() == 0) return false;
         } else if (controller_.HasData()) {
-            const std::size_t size = early_.size();
-            early_.resize(size + TRecordLayer::MaxFragment);
-            early_.resize(size + controller_.Take(std::span(early_).subspan(size)));
-            if (early_.size() < mostOnTheWay && Clock::now() - begun < longestWork) heard_ = Clock::now();
+            early_.Receive(TRecordLayer::MaxFragment, [this](auto memory) { return controller_.Take(memory); });
+            if (early_.Data().size() < mostOnTheWay && Clock::now() - begun < longestWork) heard_ = Clock::now();
         } else if (!Advance()) {
             if (controller_.IsWishUnanswered() && !stream_.WaitForData(answer.Left())) continue;
             if (controller_.IsRenegotiating() && !ReadStream(deadline)) return false;
@@ -186,16 +184,7 @@ std::size_t TSecureConnection::Receive(std::span<std::byte> to) {
     const Deadline deadline = AfterSeconds(stream_.GetReceiveTimeout());
     const ReadTurn turn(*this, deadline);
     if (!turn) RaiseTimeout();
-    if (!early_.empty()) {
-        const std::size_t count = std::min(to.size(), early_.size() - earlyPos_);
-        std::copy_n(&early_[earlyPos_], count, to.begin());
-        earlyPos_ += count;
-        if (earlyPos_ == early_.size()) {
-            early_ = {};
-            earlyPos_ = 0;
-        }
-        return count;
-    }
+    if (!early_.IsEmpty()) return early_.Take(to);
     RaiseFailure();
     while (!controller_.HasData() && !Advance())
         if (!ReadStream(deadline)) RaiseTimeout();
@@ -224,7 +213,7 @@ bool TSecureConnection::WaitForData(int milliseconds) {
     const ReadTurn turn(*this, deadline);
     if (!turn) return false;
     try {
-        while (!hasFailed_ && early_.empty() && !controller_.HasData() && !Advance()) {
+        while (!hasFailed_ && early_.IsEmpty() && !controller_.HasData() && !Advance()) {
             if (!stream_.WaitForData(deadline.Left()) || !ReadStream(noLimit)) return false;
         }
     } catch (...) {

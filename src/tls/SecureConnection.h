@@ -47,8 +47,7 @@ private:
 
     TVkVio& stream_;
     TSecureController controller_;
-    Bytes early_;  // what was read while a new handshake ran
-    std::size_t earlyPos_ = 0;
+    ByteQueue early_;                         // what was read while a new handshake ran
     std::atomic<Clock::time_point> heard_{};  // when the last of it came
     std::mutex turnLock_;
     std::condition_variable turnChanged_;

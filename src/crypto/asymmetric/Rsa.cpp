@@ -107,31 +107,9 @@ void CheckDigest(TQsHashAlgorithm hash, std::span<const std::byte> digest) {
 
 // The digest with the name of its algorithm.
 Bytes DigestInfo(TQsHashAlgorithm hash, std::span<const std::byte> digest) {
-    const auto write = [&](std::string_view oid) {
-        const Bytes algorithm = Der(DerTag::Sequence, {DerOid(oid), DerNull()});
-        return Der(DerTag::Sequence, {algorithm, Der(DerTag::OctetString, digest)});
-    };
-    switch (hash) {
-        case TQsHashAlgorithm::haNone:
-            return ToBytes(digest);
-        case TQsHashAlgorithm::haSHA1:
-            return write("1.3.14.3.2.26");
-        case TQsHashAlgorithm::haSHA2_256:
-            return write("2.16.840.1.101.3.4.2.1");
-        case TQsHashAlgorithm::haSHA2_384:
-            return write("2.16.840.1.101.3.4.2.2");
-        case TQsHashAlgorithm::haSHA2_512:
-            return write("2.16.840.1.101.3.4.2.3");
-        case TQsHashAlgorithm::haSHA2_224:
-            return write("2.16.840.1.101.3.4.2.4");
-        case TQsHashAlgorithm::haMD5:
-            return write("1.2.840.113549.2.5");
-        case TQsHashAlgorithm::haMD4:
-            return write("1.2.840.113549.2.4");
-        case TQsHashAlgorithm::haMD2:
-            return write("1.2.840.113549.2.2");
-    }
-    throw EQsError(seInvalidHashAlgorithm);
+    if (hash == TQsHashAlgorithm::haNone) return ToBytes(digest);
+    const Bytes algorithm = Der(DerTag::Sequence, {DerOid(HashAlgorithmToOid(hash)), DerNull()});
+    return Der(DerTag::Sequence, {algorithm, Der(DerTag::OctetString, digest)});
 }
 
 // 00 01 FF...FF 00 and the digest. Empty when the key is too short for it.
