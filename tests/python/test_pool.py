@@ -1,4 +1,5 @@
 import os
+import signal
 import socket
 import threading
 import time
@@ -176,6 +177,19 @@ class PoolTest(DatabaseTest):
             psql("SELECT pg_terminate_backend(%d, 5000)" % session(again))
             again.close()  # Lost in use: it is not kept either.
             self.assertFalse(self.connect().pooled)
+
+    def test_closing_does_not_wait_for_the_server(self):
+        connection = self.connect(Autocommit=False)
+        process = session(connection)
+        os.kill(process, signal.SIGSTOP)
+        try:
+            began = time.monotonic()
+            connection.close()
+            self.assertLess(time.monotonic() - began, 3)
+        finally:
+            os.kill(process, signal.SIGCONT)
+        connection = self.connect(Autocommit=False)
+        self.assertEqual(session(connection), process)
 
     def test_a_session_that_could_not_be_reset(self):
         """Somebody holds its temporary table, so that the server can neither drop it nor finish. Then that is canceled."""

@@ -42,9 +42,6 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     connection.ForgetUser();
     if (connection.IsResetting()) return;  // nobody has used it
 
-    // The program waits for this. A server that takes longer is not worth it.
-    const TimeLimit limit(Deadline(5000));
-    auto& transaction = connection.GetInternalTransaction();
-    if (transaction.GetInTransaction()) transaction.Rollback();
+    const TimeLimit limit(Deadline(5000));  // for an answer that is still on its way: the program waits for this
     connection.ResetSession();
 }

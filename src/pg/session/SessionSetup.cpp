@@ -106,6 +106,8 @@ void TPgSQLConnection::ResetSession() {
     use_ = protocol.GetUse();
     reset_ = std::make_unique<PgRequest>(protocol);
     reset_->KeepsMeaning = protocol.CountChanges() == changesWhenNew_;  // then the next user's texts mean what they did
+    if (protocol.TransactionStatus() != 'I') reset_->Query("ROLLBACK");
+    transaction_.SessionClosed();
     reset_->Query("DISCARD ALL");
     reset_->Start();
     // The next user's first text is parsed before the answer is read, so the meaning of a backslash must be right by now.
@@ -126,6 +128,7 @@ void TPgSQLConnection::FinishReset() {
     const OnFailure close([this] { session_->Protocol.Break(); });
     reset->Run();
     SetUpSession();
+    session_->Protocol.Listen(0);  // through a web server the end of a session is seen only behind that answer
 }
 
 bool TPgSQLConnection::LooksOpen() noexcept {
