@@ -22,6 +22,7 @@ behaves, as words with "-" between them:
 import base64
 import collections
 import http.server
+import secrets
 import select
 import socket
 import socketserver
@@ -40,6 +41,7 @@ class Tunnel:
     def __init__(self, target):
         self.server = socket.create_connection(target)
         self.server.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+        self.number = secrets.randbelow(1 << 31)  # One that nobody has from before this script was started again.
         self.reading = threading.Lock()
         self.serial = threading.Lock()
         self.counts = collections.Counter()
@@ -107,13 +109,13 @@ class Handler(http.server.BaseHTTPRequestHandler):
             tunnel = Tunnel((query["s"], int(query["p"])))
         except OSError as error:
             return b"ER:" + str(error).encode()
-        tunnels[tunnel.server.fileno()] = tunnel
+        tunnels[tunnel.number] = tunnel
         tunnels[query["id"]] = tunnel
         return b"OK:"
 
     def tell(self, query):
         tunnel = tunnels.get(query["id"])
-        return b"OK:%d\n%d\n" % (tunnel.server.fileno(), 3 if "idle" in self.modes else 60) if tunnel else b"ER:not yet"
+        return b"OK:%d\n%d\n" % (tunnel.number, 3 if "idle" in self.modes else 60) if tunnel else b"ER:not yet"
 
     def act(self, tunnel, action, body):
         if action == "r":
