@@ -56,7 +56,7 @@ void TPythonPostgreSQLConnection::CheckOpen() {
 }
 
 void TPythonPostgreSQLConnection::Close() {
-    while (!isClosed_ && !Cursors.empty()) CloseCursor(**Cursors.begin());
+    while (!Cursors.empty()) CloseCursor(**Cursors.begin());
     if (connection_->IsInherited()) return;
     std::unique_lock atTheEnd(connection_->Mutex, std::defer_lock);
     if (IsInterpreterEnding() && !atTheEnd.try_lock()) return;  // the session of a thread that has ended goes with the process
@@ -161,10 +161,8 @@ PyObject* Repr(PyObject* self) {
 
 PyObject* Close(PyObject* self, PyObject*) {
     return Guard([&] {
-        const auto connection = GetOpenConnection(self);
-        // A lost one may be closed again, and so may its cursors, as programs do before each attempt to connect again.
-        if (!connection->IsLost()) Of(self).Native = nullptr;
-        connection->Close();
+        // A lost one may be closed any number of times, as programs do before each attempt to connect again.
+        if (!GetOpenConnection(self)->IsLost()) std::exchange(Of(self).Native, nullptr)->Close();
     });
 }
 

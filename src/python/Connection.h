@@ -28,11 +28,11 @@ public:
     void Close();              // with its cursors; undoes what was not committed. For when nobody can reach it any more
     bool IsConnected() const;  // false when the session is lost, as far as that can be seen without waiting
 
-    // A session that is lost, or belongs to the parent process, counts as closed once the program has been told so: programs for
-    // other drivers find out by that.
-    void CheckOpen();  // raises when it is closed, or tells of the parent process
+    // Raises when it has been closed. A session that is lost, or belongs to the parent process, counts as closed once the program
+    // has been told so: programs for other drivers find out by that.
+    void CheckOpen();
     bool IsClosed() const { return isClosed_; }
-    bool IsLost();  // for whoever closes it: it counts as closed from then on
+    bool IsLost();  // looks whether anything is left to close; if not, it counts as closed, too
 
     // Runs `work(connection)` or `work(connection, unlocked)` without the interpreter lock.
     template <class F> auto WithPgConnection(F&& work) {

@@ -274,7 +274,7 @@ PyObject* SetOutputSize(PyObject* self, PyObject* args) {
 PyObject* Close(PyObject* self, PyObject*) {
     return Guard([&] {
         if (!Of(self).Native) RaiseClosed();
-        if (!Of(self).Native->Connection->IsClosed()) CloseCursor(Of(self));
+        if (!Of(self).Native->Connection->IsClosed()) CloseCursor(Of(self));  // else any number of times, too
     });
 }
 
