@@ -40,9 +40,7 @@ public:
         Interruptible interruptible;
         const auto lock = interruptible.TakeConnection(*connection_);
         CheckOpen();  // another thread had it
-        const OnFailure lose([this] {
-            if (connection_->GetSession()->Protocol.IsBroken()) isClosed_ = true;
-        });
+        const OnFailure lose([this] { isClosed_ = connection_->GetSession()->Protocol.IsBroken(); });
         if (connection_->IsResetting()) connection_->Connect();
         if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
             return work(*connection_, interruptible.Unlocked());
