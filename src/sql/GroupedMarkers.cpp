@@ -1,74 +1,66 @@
 #include "sql/GroupedMarkers.h"
 
-#include <algorithm>
-
 #include "runtime/Text.h"
 #include "sql/SqlLexems.h"
 
 namespace {
 
-// The SELECT that may group by what stands there, or else another word.
-const SqlLexem* FindQuery(const SqlLexem& lexem) {
+// The SELECT whose columns are meant there, or else another word. Nobody nests brackets deeper.
+const SqlLexem* FindQuery(const SqlLexem& lexem, int depth = 100) {
     const auto* clause = lexem.Clause;
-    if (clause->Is(kwFrom, kwWhere)) return clause;
-    while (!clause->Is(lkEnd, kwSelect, kwValues)) clause = clause->Clause;
-    return clause->Code == lkEnd && lexem.Bracket->Code != lkEnd ? FindQuery(*lexem.Bracket) : clause;
+    while (clause->Is(kwDistinct, kwFrom, kwWhere, kwGroup, kwHaving, kwOrder)) clause = clause->Clause;
+    return clause->Code == lkEnd && depth > 0 ? FindQuery(*lexem.Bracket, depth - 1) : clause;
 }
 
-// Whether no expression goes on across that lexeme.
-bool IsBorder(const SqlLexem& lexem) {
-    const bool isOperator = lexem.Is(kwAnd, kwOr, kwIs, kwBetween, kwLike, kwILike);
-    return (lexem.IsKeyword() && !isOperator) ||
-           lexem.Is(lkEnd, sySemicolon, syComma, syOpen, syClose, syOpenSquare, syCloseSquare);
+// How closely an operator binds its operands. What ends an expression has 0, and what belongs to an operand the most.
+constexpr int Word = 7;
+int GetStrength(const SqlLexem& lexem) {
+    if (lexem.Is(lkEnd, sySemicolon, syComma, syClose, syCloseSquare)) return 0;
+    if (lexem.Is(kwAnd, kwOr)) return 1;
+    if (lexem.Is(kwIs, kwBetween, kwLike, kwILike, "IN", "=", "<>", "!=", "<", "<=", ">", ">=")) return 2;
+    if (lexem.Is(kwAll, "ANY", "SOME", "ARRAY", "ROW", "SYMMETRIC")) return 2;  // no functions, but parts of a comparison
+    if (lexem.Code == lkSymbol) return lexem.Is("*", "/", "%") ? 5 : lexem.Is("+", "-") ? 4 : 3;
+    if (lexem.End != &lexem || lexem.Is(syDot, "::", "AT")) return 6;
+    return lexem.IsKeyword() ? 0 : Word;
 }
 
-constexpr int Enough = 200;  // lexemes, or markers of one name: nobody repeats more by hand
+// What stands in front of it: the beginning of a bracket that ends there.
+const SqlLexem* GetBefore(const SqlLexem* lexem) {
+    const auto* before = lexem->Before;
+    return before->Is(syClose, syCloseSquare, kwEnd) ? before->Bracket : before->End;
+}
 
-const SqlLexem* FindFirst(const SqlLexem* lexem) {
-    for (int length = 0; length < Enough; ++length) {
-        const auto* before = lexem->Before;
-        const bool isBracket = before->Is(syClose, syCloseSquare, kwEnd);
-        if (!isBracket && IsBorder(*before)) break;
-        lexem = isBracket ? before->Bracket : before;
+// The smallest expression around a marker, with a colon in its place: qty / :size, date_trunc(:unit, at).
+std::string SpellExpression(const SqlLexem& marker) {
+    constexpr std::size_t enough = 200;  // on each side
+    const SqlLexem* operands[] = {&marker, marker.Bracket};
+    for (const auto* operand : operands) {
+        int left = operand->Code == kwCase ? Word : GetStrength(*GetBefore(operand));
+        const int right = GetStrength(*operand->End->Behind) % Word;  // a word behind an operand is an alias
+        if (left < right && operand == &marker) left = 0;             // what is in brackets may be a list: a IN (:v)::int
+        const int least = left > 0 ? left : right;
+        if (least == 0) continue;  // it stands alone there
+
+        const auto *first = operand, *last = operand->End;
+        while (GetStrength(*GetBefore(first)) >= least && first->Start + enough > marker.Start) first = GetBefore(first);
+        while (GetStrength(*last->Behind) % Word >= least + (left > 0)) {
+            const auto* next = last->Behind;
+            last = (next->End != next ? next : next->Behind)->End;
+        }
+        std::string text, rest;
+        for (const auto* lexem = &marker; lexem != first && text.size() < enough;)
+            text += LowerAscii((lexem = lexem->Before)->Text) + " ";
+        for (const auto* lexem = &marker; lexem != last && rest.size() < enough;)
+            rest += LowerAscii((lexem = lexem->Behind)->Text) + " ";
+        return text + ": " + rest;
     }
-    return lexem;
-}
-
-const SqlLexem* FindLast(const SqlLexem* lexem) {
-    const auto* last = lexem;
-    for (int length = 0; length < Enough && (last->Behind->End != last->Behind || !IsBorder(*last->Behind)); ++length)
-        last = last->Behind->End;
-    const bool isAlias = last != lexem && last->Code == lkIdent && !last->Before->Is(lkSymbol, syDot, syColon);
-    return isAlias ? last->Before : last;
+    return std::to_string(marker.Start);  // SELECT :v, :v may fill columns of two types
 }
 
 }  // namespace
 
-// Whether its expression stands around the other marker, too.
-bool GroupedMarkers::IsAround(const Marker& marker, const SqlLexem& other) {
-    const auto isSame = [&](const SqlLexem* end, SqlLexem* SqlLexem::*next) {
-        const auto *lexem = marker.Lexem, *twin = &other;
-        for (int length = 0; EqualsNoCase(lexem->Text, twin->Text); lexem = lexem->*next, twin = twin->*next)
-            if (lexem == end || ++length == Enough) return true;
-        return false;
-    };
-    const bool hasOtherType = marker.Last == marker.Lexem && other.Behind->Is("::", "AT");  // at > :v::date beside at > :v
-    return marker.First && !hasOtherType && isSame(marker.First, &SqlLexem::Before) && isSame(marker.Last, &SqlLexem::Behind);
-}
-
 int GroupedMarkers::FindNumber(int param, const SqlLexem& marker, int next) {
     const auto* query = FindQuery(marker);
     if (query->Code != kwSelect) return next;
-    // The smallest expression that is complete and more than the marker: qty / :size, date_trunc(:unit, at).
-    Marker added{&marker, nullptr, nullptr, next};
-    for (const auto* operand = &marker; operand->Code != lkEnd && !added.First; operand = operand->Bracket) {
-        const auto *first = FindFirst(operand), *last = FindLast(operand->End);
-        if (first != operand || last != operand->End || operand->Code == kwCase) added = {&marker, first, last, next};
-    }
-    auto& markers = markers_[{param, query}];
-    const auto same = std::ranges::find_if(
-        markers, [&](const auto& known) { return IsAround(known, marker) || IsAround(added, *known.Lexem); });
-    if (same != markers.end()) added.Number = same->Number;
-    if (std::ssize(markers) < Enough) markers.push_back(added);
-    return added.Number;
+    return numbers_.try_emplace({param, query, SpellExpression(marker)}, next).first->second;
 }

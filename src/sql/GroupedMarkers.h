@@ -1,8 +1,8 @@
 #pragma once
 
 #include <map>
-#include <utility>
-#include <vector>
+#include <string>
+#include <tuple>
 
 struct SqlLexem;
 
@@ -17,12 +17,5 @@ public:
     int FindNumber(int param, const SqlLexem& marker, int next);
 
 private:
-    struct Marker {
-        const SqlLexem* Lexem;
-        const SqlLexem *First, *Last;  // of its expression
-        int Number;
-    };
-    static bool IsAround(const Marker& marker, const SqlLexem& other);
-
-    std::map<std::pair<int, const SqlLexem*>, std::vector<Marker>> markers_;  // by parameter and SELECT
+    std::map<std::tuple<int, const SqlLexem*, std::string>, int> numbers_;  // by parameter, SELECT and expression
 };

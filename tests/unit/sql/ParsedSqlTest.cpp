@@ -70,6 +70,14 @@ TEST(CommandText, GroupsByTheSameValue) {
          "WITH b AS (UPDATE t SET at = $1), c AS (UPDATE u SET at = $2) SELECT DISTINCT left(a, $3) FROM d ORDER BY left(a, $3)"},
         {"SELECT max(a) FILTER (WHERE c) > :v, max(b) FILTER (WHERE c) > :v, a / :n m, (:n) FROM t GROUP BY 3 HAVING a / :n > 1",
          "SELECT max(a) FILTER (WHERE c) > $1, max(b) FILTER (WHERE c) > $2, a / $3 m, ($4) FROM t GROUP BY 3 HAVING a / $3 > 1"},
+        {"SELECT f(a, :n) + 1, 1 - f(a, :n), 2 + a / :n, :n * a m FROM t GROUP BY f(a, :n), a / :n, :n * a ORDER BY :n * a DESC",
+         "SELECT f(a, $1) + 1, 1 - f(a, $1), 2 + a / $2, $3 * a m FROM t GROUP BY f(a, $1), a / $2, $3 * a ORDER BY $3 * a DESC"},
+        {"SELECT DISTINCT a > :v, b + a > :v, c::a > :v, a > :v::date, a > :v / b, b = ANY(:v), a = ANY(:v)::int FROM t",
+         "SELECT DISTINCT a > $1, b + a > $2, c::a > $3, a > $4::date, a > $5 / b, b = ANY($6), a = ANY($7)::int FROM t"},
+        {"SELECT DISTINCT :v < t.a, :v < t.b, ANY(ARRAY[:v]::date[]), ANY(ARRAY[:v]::time[]), a || :v, a || :v + b FROM t",
+         "SELECT DISTINCT $1 < t.a, $2 < t.b, ANY(ARRAY[$3]::date[]), ANY(ARRAY[$4]::time[]), a || $5, a || $6 + b FROM t"},
+        {"INSERT INTO t SELECT a FROM u WHERE a > :v GROUP BY a HAVING a > :v ON CONFLICT (a) DO NOTHING RETURNING a > :v",
+         "INSERT INTO t SELECT a FROM u WHERE a > $1 GROUP BY a HAVING a > $1 ON CONFLICT (a) DO NOTHING RETURNING a > $2"},
         {"SELECT a / :v, a / :v FROM t ORDER BY a / :v", "SELECT a / $1, a / $2 FROM t ORDER BY a / $3"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(ParseSql(text).Text, expected);
