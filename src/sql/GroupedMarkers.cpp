@@ -19,15 +19,23 @@ int GetStrength(const SqlLexem& lexem) {
     if (lexem.Is(kwAnd, kwOr)) return 1;
     if (lexem.Is(kwIs, kwBetween, kwLike, kwILike, "IN", "=", "<>", "!=", "<", "<=", ">", ">=")) return 2;
     if (lexem.Is(kwAll, "ANY", "SOME", "ARRAY", "ROW", "SYMMETRIC")) return 2;  // no functions, but parts of a comparison
-    if (lexem.Code == lkSymbol) return lexem.Is("*", "/", "%") ? 5 : lexem.Is("+", "-") ? 4 : 3;
-    if (lexem.End != &lexem || lexem.Is(syDot, "::", "AT")) return 6;
+    if (lexem.Code == lkSymbol) return lexem.Is("*", "/", "%", "^") ? 5 : lexem.Is("+", "-") ? 4 : 3;
+    if (lexem.End != &lexem) return lexem.Before->Is(kwOn) ? 0 : 6;  // DISTINCT ON (a) b
+    if (lexem.Is(syDot, "::", "AT")) return 6;
     return lexem.IsKeyword() ? 0 : Word;
 }
 
-// What stands in front of it: the beginning of a bracket that ends there.
-const SqlLexem* GetBefore(const SqlLexem* lexem) {
-    const auto* before = lexem->Before;
+// What stands in front of an operand: the beginning of a bracket that ends there.
+const SqlLexem* GetBefore(const SqlLexem* first) {
+    const auto* before = first->Before;
     return before->Is(syClose, syCloseSquare, kwEnd) ? before->Bracket : before->End;
+}
+
+// How closely that binds which stands behind an operand, where a word is an alias; and the end of what it binds.
+int GetStrengthBehind(const SqlLexem* last) { return GetStrength(*last->Behind) % Word; }
+const SqlLexem* GetNextEnd(const SqlLexem* last) {
+    const auto* next = last->Behind;
+    return (next->End != next ? next : next->Behind)->End;
 }
 
 // The smallest expression around a marker, with a colon in its place: qty / :size, date_trunc(:unit, at).
@@ -35,18 +43,18 @@ std::string SpellExpression(const SqlLexem& marker) {
     constexpr std::size_t enough = 200;  // on each side
     const SqlLexem* operands[] = {&marker, marker.Bracket};
     for (const auto* operand : operands) {
-        int left = operand->Code == kwCase ? Word : GetStrength(*GetBefore(operand));
-        const int right = GetStrength(*operand->End->Behind) % Word;  // a word behind an operand is an alias
-        if (left < right && operand == &marker) left = 0;             // what is in brackets may be a list: a IN (:v)::int
-        const int least = left > 0 ? left : right;
-        if (least == 0) continue;  // it stands alone there
+        const int left = operand->Code == kwCase ? Word : GetStrength(*GetBefore(operand));
+        const int right = GetStrengthBehind(operand->End);
+        const bool isLeft = operand == &marker ? left >= right : left > 0;  // what is in brackets may be a list: a IN (:v)::int
+        int strength = isLeft ? left : right;
+        if (strength == 0) continue;  // it stands alone there
 
-        const auto *first = operand, *last = operand->End;
-        while (GetStrength(*GetBefore(first)) >= least && first->Start + enough > marker.Start) first = GetBefore(first);
-        while (GetStrength(*last->Behind) % Word >= least + (left > 0)) {
-            const auto* next = last->Behind;
-            last = (next->End != next ? next : next->Behind)->End;
+        const auto *first = operand, *last = isLeft ? operand->End : GetNextEnd(operand->End);
+        while (GetStrength(*GetBefore(first)) >= strength && first->Start + enough > marker.Start) {
+            first = GetBefore(first);
+            if (first->Is(kwBetween)) strength = GetStrength(*first);  // its AND is no other one
         }
+        while (GetStrengthBehind(last) > strength) last = GetNextEnd(last);
         std::string text, rest;
         for (const auto* lexem = &marker; lexem != first && text.size() < enough;)
             text += LowerAscii((lexem = lexem->Before)->Text) + " ";

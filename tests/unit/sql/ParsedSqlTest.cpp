@@ -76,6 +76,8 @@ TEST(CommandText, GroupsByTheSameValue) {
          "SELECT DISTINCT a > $1, b + a > $2, c::a > $3, a > $4::date, a > $5 / b, b = ANY($6), a = ANY($7)::int FROM t"},
         {"SELECT DISTINCT :v < t.a, :v < t.b, ANY(ARRAY[:v]::date[]), ANY(ARRAY[:v]::time[]), a || :v, a || :v + b FROM t",
          "SELECT DISTINCT $1 < t.a, $2 < t.b, ANY(ARRAY[$3]::date[]), ANY(ARRAY[$4]::time[]), a || $5, a || $6 + b FROM t"},
+        {"SELECT DISTINCT ON (a) a / :n, a BETWEEN 1 AND :v FROM t GROUP BY a / :n, 2 HAVING true AND a BETWEEN 1 AND :v",
+         "SELECT DISTINCT ON (a) a / $1, a BETWEEN 1 AND $2 FROM t GROUP BY a / $1, 2 HAVING true AND a BETWEEN 1 AND $2"},
         {"INSERT INTO t SELECT a FROM u WHERE a > :v GROUP BY a HAVING a > :v ON CONFLICT (a) DO NOTHING RETURNING a > :v",
          "INSERT INTO t SELECT a FROM u WHERE a > $1 GROUP BY a HAVING a > $1 ON CONFLICT (a) DO NOTHING RETURNING a > $2"},
         {"SELECT a / :v, a / :v FROM t ORDER BY a / :v", "SELECT a / $1, a / $2 FROM t ORDER BY a / $3"},
