@@ -71,11 +71,6 @@ bool TPythonPostgreSQLConnection::IsConnected() const {
     return !lock || connection_->LooksOpen();
 }
 
-bool TPythonPostgreSQLConnection::IsLost() {
-    if (!IsConnected()) isClosed_ = true;
-    return isClosed_;
-}
-
 // The Python object
 
 namespace {
@@ -162,7 +157,7 @@ PyObject* Repr(PyObject* self) {
 PyObject* Close(PyObject* self, PyObject*) {
     return Guard([&] {
         // A lost one may be closed any number of times, as programs do before each attempt to connect again.
-        if (!GetOpenConnection(self)->IsLost()) std::exchange(Of(self).Native, nullptr)->Close();
+        if (!GetOpenConnection(self)->IsClosed()) std::exchange(Of(self).Native, nullptr)->Close();
     });
 }
 

@@ -32,7 +32,6 @@ public:
     // has been told so: programs for other drivers find out by that.
     void CheckOpen();
     bool IsClosed() const { return isClosed_; }
-    bool IsLost();  // looks whether anything is left to close; if not, it counts as closed, too
 
     // Runs `work(connection)` or `work(connection, unlocked)` without the interpreter lock.
     template <class F> auto WithPgConnection(F&& work) {

@@ -1,5 +1,4 @@
 import datetime
-import itertools
 import os
 import pickle
 import signal
@@ -195,17 +194,14 @@ class FailureTest(DatabaseTest):
         self.assertEqual(known[0], "IntegrityError")
 
     def test_a_lost_session(self):
-        for autocommit, is_told in itertools.product((True, False), repeat=2):
-            with self.subTest(autocommit=autocommit, is_told=is_told):
+        for autocommit in True, False:
+            with self.subTest(autocommit=autocommit):
                 connection = self.connect(Autocommit=autocommit)
                 cursor, rows = connection.cursor(), connection.cursor()
                 rows.execute("SELECT pg_backend_pid() FROM generate_series(1, 9)")
                 psql("SELECT pg_terminate_backend(%d, 5000)" % rows.fetchone())
-                if is_told:
-                    with self.assertRaisesRegex(postgresql.OperationalError, "terminating connection"):
-                        cursor.execute("SELECT 42")
-                else:
-                    connection.close()
+                with self.assertRaisesRegex(postgresql.OperationalError, "terminating connection"):
+                    cursor.execute("SELECT 42")
                 for use in (connection.cursor, connection.commit, connection.rollback, connection.cleartypecast,
                             lambda: setattr(connection, "autocommit", autocommit), lambda: cursor.execute("SELECT 42"),
                             lambda: cursor.executemany("SELECT :a::int", []), lambda: cursor.callproc("now"),
@@ -213,8 +209,8 @@ class FailureTest(DatabaseTest):
                     with self.assertRaisesRegex(postgresql.InterfaceError, "^connection is closed$"):
                         use()
                 # As programs do that have to try again until the server is back.
-                for end in connection.close, connection.close, cursor.close:
-                    end()
+                for close in (cursor.close, connection.close) * 2:
+                    close()
         self.assertEqual(self.connect().cursor().execute("SELECT 42").fetchall(), [(42,)])
 
 

@@ -144,13 +144,6 @@ class TunnelTest(DatabaseTest):
             for error in postgresql.OperationalError, postgresql.InterfaceError:
                 with self.assertRaises(error):
                     cursor.execute("SELECT 1")
-        postgresql.connection_pool.enabled = True
-        self.addCleanup(setattr, postgresql.connection_pool, "enabled", False)
-        connection = self.tunnel()
-        process, = connection.cursor().execute("SELECT pg_backend_pid()").fetchone()
-        connection.close()
-        psql("SELECT pg_terminate_backend(%d, 5000)" % process)
-        self.assertEqual(self.tunnel().cursor().execute("SELECT 42").fetchone(), (42,))
 
     def test_a_broken_exchange_ends_the_session_and_repeats_nothing(self):
         """Whatever happened to the request or its reply: a right answer or an error, then errors."""

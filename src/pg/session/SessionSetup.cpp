@@ -128,7 +128,6 @@ void TPgSQLConnection::FinishReset() {
     const OnFailure close([this] { session_->Protocol.Break(); });
     reset->Run();
     SetUpSession();
-    session_->Protocol.Listen(0);  // through a web server the end of a session is seen only behind that answer
 }
 
 bool TPgSQLConnection::LooksOpen() noexcept {
