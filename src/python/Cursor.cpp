@@ -476,7 +476,8 @@ is fetched. That is no `postgresql.Error`.)";
 
 std::shared_ptr<TPythonPostgreSQLCursor> GetOpenCursor(PyObject* cursor) {
     if (!Of(cursor).Native) RaiseClosed();
-    Of(cursor).Native->Connection->CheckOpen();
+    const auto& connection = Of(cursor).Native->Connection;
+    if (connection->IsClosed()) connection->CheckOpen();  // not in a child process, which may fetch what its parent has read
     return Of(cursor).Native;
 }
 

@@ -313,9 +313,8 @@ TFieldList TSQLGenerator::FindRowKey(const Item& record, TFieldList& others) {
         const auto isSame = [&](const auto* field) {
             return ::IsSame(row->Cells()[field->FieldNo - 1], record.Cells()[field->FieldNo - 1]);
         };
-        // A copy has no key yet, and what was deleted here may be the record itself before it was put back.
-        const auto hasKey = [&](const auto* field) { return isSame(field) && !row->Cells()[field->FieldNo - 1].IsUnknown; };
-        if (row == self || row->Status == TItemStatus::isDeleted || !std::ranges::all_of(ofRecord, hasKey)) continue;
+        // What was deleted here may be the record itself before it was put back.
+        if (row == self || row->Status == TItemStatus::isDeleted || !std::ranges::all_of(ofRecord, isSame)) continue;
         const auto tellsNothing = [&](const auto* field) { return isSame(field) || !IsCompared(*field); };
         const auto different = std::ranges::stable_partition(others, tellsNothing);
         keyFields.insert(keyFields.end(), different.begin(), different.end());

@@ -303,7 +303,7 @@ connection = connect()
 cursor = connection.cursor().execute("SELECT 1")
 child = os.fork()
 if child == 0:
-    for use in connection.cursor, connection.cursor, connection.close, connection.close, cursor.close:
+    for use in cursor.fetchone, connection.cursor, connection.cursor, connection.close, connection.close, cursor.close:
         try:
             use()
         except postgresql.Error as error:
