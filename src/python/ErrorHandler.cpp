@@ -111,7 +111,7 @@ void TPythonErrorType::AddExceptions(PyObject* module) {
             type = Check(PyErr_NewExceptionWithDoc(name.c_str(), item.Doc, bases.Get(), nullptr)).Release();
         }
         AddAttribute(module, item.Name, PyRef::Borrow(type));
-        AddAttribute(type, "error_code", NewMessage(""));  // of what we refuse ourselves
+        for (const char* name : {"error_code", "severity"}) AddAttribute(type, name, NewMessage(""));  // of what we refuse
     }
     Check(PyCodec_RegisterError(TextErrors, Check(PyCFunction_New(&raiseTextError, nullptr)).Get()));
 }

@@ -13,15 +13,16 @@ const SqlLexem* FindQuery(const SqlLexem& lexem, int depth = 100) {
 }
 
 // How closely an operator binds its operands. What ends an expression has 0, and what belongs to an operand the most.
-constexpr int Word = 7;
+constexpr int Word = 9;
 int GetStrength(const SqlLexem& lexem) {
     if (lexem.Is(lkEnd, sySemicolon, syComma, syClose, syCloseSquare)) return 0;
     if (lexem.Is(kwAnd, kwOr)) return 1;
-    if (lexem.Is(kwIs, kwBetween, kwLike, kwILike, "IN", "=", "<>", "!=", "<", "<=", ">", ">=")) return 2;
-    if (lexem.Is(kwAll, "ANY", "SOME", "ARRAY", "ROW", "SYMMETRIC")) return 2;  // no functions, but parts of a comparison
-    if (lexem.Code == lkSymbol) return lexem.Is("*", "/", "%", "^") ? 5 : lexem.Is("+", "-") ? 4 : 3;
-    if (lexem.End != &lexem) return lexem.Before->Is(kwOn) ? 0 : 6;  // DISTINCT ON (a) b
-    if (lexem.Is(syDot, "::", "AT")) return 6;
+    if (lexem.Is(kwIs)) return 2;
+    if (lexem.Is(kwBetween, kwLike, kwILike, "TO", "IN", "=", "<>", "!=", "<", "<=", ">", ">=")) return 3;
+    if (lexem.Is(kwAll, "ANY", "SOME", "ARRAY", "ROW", "SYMMETRIC")) return 3;  // no functions, but parts of a comparison
+    if (lexem.Code == lkSymbol) return lexem.Is("^") ? 7 : lexem.Is("*", "/", "%") ? 6 : lexem.Is("+", "-") ? 5 : 4;
+    if (lexem.End != &lexem) return lexem.Before->Is(kwOn) ? 0 : 8;  // DISTINCT ON (a) b
+    if (lexem.Is(syDot, "::", "AT")) return 8;
     return lexem.IsKeyword() ? 0 : Word;
 }
 
@@ -41,8 +42,7 @@ const SqlLexem* GetNextEnd(const SqlLexem* last) {
 // The smallest expression around a marker, with a colon in its place: qty / :size, date_trunc(:unit, at).
 std::string SpellExpression(const SqlLexem& marker) {
     constexpr std::size_t enough = 200;  // on each side
-    const SqlLexem* operands[] = {&marker, marker.Bracket};
-    for (const auto* operand : operands) {
+    for (const auto* operand = &marker; operand->Code != lkEnd; operand = operand->Bracket) {
         const int left = operand->Code == kwCase ? Word : GetStrength(*GetBefore(operand));
         const int right = GetStrengthBehind(operand->End);
         const bool isLeft = operand == &marker ? left >= right : left > 0;  // what is in brackets may be a list: a IN (:v)::int

@@ -44,7 +44,7 @@ const SqlLexem& FindBetween(const SqlLexem& operation) {
 MarkerPlace FindPlace(const SqlLexem& first, const SqlLexem& last) {
     using enum MarkerPlace;
     const auto &before = FindBetween(*first.Before), &behind = *last.Behind, &list = *first.Bracket;
-    if (behind.Is("::") || (behind.Code == kwAs && list.Before->Is("CAST"))) return Compared;
+    if (behind.Is("::") || (&before == &list && behind.Code == kwAs && list.Before->Is("CAST"))) return Compared;
     const bool beginsThere = CanBeginBehind(before), endsThere = CanEndBefore(behind);
     const bool isItem = before.Is(syOpen, syComma, kwSelect) &&
                         behind.Is(syClose, syComma, kwAs, kwFrom, kwWhere, kwLimit, kwOn, kwReturning, sySemicolon, lkEnd);

@@ -146,6 +146,11 @@ class FailureTest(DatabaseTest):
         self.assertEqual((caught.exception.error_code, caught.exception.position), ("42703", 8))
         self.assertNotIsInstance(caught.exception, postgresql.IntegrityError)
 
+        # Handlers ask any error whether the session is gone.
+        with self.assertRaises(postgresql.OperationalError) as caught:
+            self.cursor.execute("SELECT ?")
+        self.assertEqual((caught.exception.error_code, caught.exception.severity), ("", ""))
+
     def test_a_marker_where_a_name_or_a_keyword_belongs(self):
         create_table("goods", "id int, start int")
         for statement, marker in (

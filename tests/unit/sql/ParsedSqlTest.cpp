@@ -62,6 +62,10 @@ TEST(CommandText, GroupsByTheSameValue) {
          "SELECT max(a) > $1, max(b) > $2, -$3 + a FROM t GROUP BY a + ($4 * 2) HAVING max(a) > $1 AND -$3 + a < a + $4 * 2"},
         {"SELECT a BETWEEN :v AND :w, a IN (:v, 1), b IN (:v, 1) FROM t GROUP BY a BETWEEN :v AND :w, a IN (:v, 1)",
          "SELECT a BETWEEN $1 AND $2, a IN ($3, 1), b IN ($4, 1) FROM t GROUP BY a BETWEEN $1 AND $2, a IN ($3, 1)"},
+        {"SELECT a * b ^ :n, b ^ :n::int, x AND a IS DISTINCT FROM :v, a IN ((:v)), a SIMILAR TO :v FROM t "
+         "GROUP BY b ^ :n, a IS DISTINCT FROM :v, a IN ((:v)), a SIMILAR TO :v",
+         "SELECT a * b ^ $1, b ^ $2::int, x AND a IS DISTINCT FROM $3, a IN (($4)), a SIMILAR TO $5 FROM t "
+         "GROUP BY b ^ $1, a IS DISTINCT FROM $3, a IN (($4)), a SIMILAR TO $5"},
         {"SELECT CASE a WHEN 1 THEN :v END, :v, :v FROM t GROUP BY CASE a WHEN 1 THEN :v END",
          "SELECT CASE a WHEN 1 THEN $1 END, $2, $3 FROM t GROUP BY CASE a WHEN 1 THEN $1 END"},
         {"SELECT a = :v FROM t GROUP BY a = :v UNION SELECT a = :v FROM u GROUP BY a = :v",
@@ -99,7 +103,7 @@ TEST(CommandText, FindsMarkersBesideColumns) {
         {"SELECT 1 WHERE a LIKE ? AND a NOT ILIKE ? AND a LIKE ? || '%'", "cc-"},
         {"SELECT a = ? AS is_same, a = ? same, CASE WHEN a < ? THEN ? ELSE ? END, CASE a WHEN ? THEN 1 END", "ccc---"},
         {"SELECT 1 WHERE a < ? + 1 AND a < ?::date AND a < ? AT TIME ZONE 'UTC' AND a = ANY(?) AND a = f(?)", "-c---"},
-        {"SELECT ?::date + 1, CAST(? AS date), CAST(? + 1 AS date), a[?:2], (?)::date", "cc--c"},
+        {"SELECT ?::date + 1, CAST(? AS date), CAST(? + 1 AS date), CAST(-? AS int), a[?:2], (?)::date", "cc---c"},
         {"SELECT 1 WHERE a + b = ? AND f(a) = ? AND a::date = ? AND a[1] = ? AND a AT TIME ZONE z = ? AND -a = ?", "------"},
         {"SELECT 1 WHERE ? = f(a) AND ? = a + 1 AND ? = a::date AND 1 + ? = a AND ? = a[1]", "-----"},
         {"SELECT 1 WHERE begin = ? AND by < ? OR ? > first AND copy IN (?) ORDER BY show = ?, transaction = ?", "cccccc"},
