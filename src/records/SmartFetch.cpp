@@ -292,7 +292,7 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
         return conditions;
     }
     std::string prefix = "K";
-    const auto isTaken = [&](const auto& param) { return EqualsNoCase(param.Name.substr(0, prefix.size()), prefix); };
+    const auto isTaken = [&](const auto& param) { return StartsWithNoCase(param.Name, prefix); };
     while (std::ranges::any_of(subquery_->GetQuery().Params, isTaken)) prefix += "K";
     const auto& field = *keyFields_.front();
     const auto column = TSubquery::GetColumnName(field);

@@ -21,7 +21,7 @@ namespace {
 bool ReadBoolean(std::string_view text) {
     const auto word = Trim(text);
     const auto begins = [&](std::string_view whole, std::size_t shortest) {
-        return word.size() >= shortest && EqualsNoCase(word, whole.substr(0, word.size()));
+        return word.size() >= shortest && StartsWithNoCase(whole, word);
     };
     if (word == "1" || begins("true", 1) || begins("yes", 1) || begins("on", 2)) return true;
     if (word == "0" || begins("false", 1) || begins("no", 1) || begins("off", 2)) return false;

@@ -109,7 +109,7 @@ const GeometryKindInfo* FindGeometryKind(GeometryKind kind) {
 }
 
 const GeometryKindInfo* FindGeometryKind(std::string_view word) {
-    const auto begins = [&](const auto& row) { return EqualsNoCase(word.substr(0, row.Keyword.size()), row.Keyword); };
+    const auto begins = [&](const auto& row) { return StartsWithNoCase(word, row.Keyword); };
     const auto* info = std::ranges::find_if(Kinds, begins);
     return info == std::end(Kinds) ? nullptr : info;
 }

@@ -33,7 +33,7 @@ private:
     std::int32_t ReadSRID() {
         constexpr std::string_view name = "SRID";
         constexpr std::size_t maxLength = 6;
-        if (!EqualsNoCase(rest_.substr(0, name.size()), name)) return 0;
+        if (!StartsWithNoCase(rest_, name)) return 0;
         rest_.remove_prefix(name.size());
         if (!Accept('=') || rest_.find(';') == std::string_view::npos) RaiseInvalidGeometry(text_);
         const std::string_view number = Trim(FetchToken(rest_, ";"));

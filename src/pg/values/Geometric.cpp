@@ -74,7 +74,7 @@ double ParseServerFloat(std::string_view text) {
     if (EqualsNoCase(word, "nan")) return std::numeric_limits<double>::quiet_NaN();
     if (EqualsNoCase(word, "infinity") || EqualsNoCase(word, "inf")) return isNegative ? -infinity : infinity;
     constexpr std::string_view hexDigits = "0123456789abcdefABCDEF.";
-    if (word.size() > 2 && EqualsNoCase(word.substr(0, 2), "0x") && hexDigits.find(word[2]) != word.npos) {  // 0x1.8p3
+    if (word.size() > 2 && StartsWithNoCase(word, "0x") && hexDigits.find(word[2]) != word.npos) {  // 0x1.8p3
         double number = 0;
         const auto* const end = word.data() + word.size();
         const auto [stop, error] = std::from_chars(word.data() + 2, end, number, std::chars_format::hex);

@@ -15,7 +15,7 @@ void SkipBlanks(std::string_view& text) { SkipAny(text, " "); }
 bool TakeWord(std::string_view& text, std::string_view word) {
     std::string_view rest = text;
     SkipBlanks(rest);
-    if (!EqualsNoCase(rest.substr(0, word.size()), word)) return false;
+    if (!StartsWithNoCase(rest, word)) return false;
     text = rest.substr(word.size());
     return true;
 }
