@@ -115,8 +115,9 @@ TextFacts ReadFacts(const SqlLexems& lexems, const std::string& text) {
                              lexem.Is("INSERT", "UPDATE", "DELETE", "MERGE", "CALL", "CREATE");
         if (lexem.Code == lkString) {
             facts.HasDollarQuotes |= lexem.Text[0] == '$';
-            facts.NamesTheMoment = facts.NamesTheMoment || MayNameTheMoment(lexem.Text);
+            facts.NeedsNewPlans = facts.NeedsNewPlans || MayNameTheMoment(lexem.Text);
         }
+        facts.NeedsNewPlans |= lexem.Clause->Is(kwGroup, kwDistinct) && lexem.Is("ROLLUP", "CUBE", "SETS");
         const bool isOfColumns = lexem.Clause->Code == kwInsert;  // behind the table
         if (lexem.Code == syOpen && before.IsWord() && !isOfColumns) {
             const bool isQualified = before.Before->Code == syDot;  // a schema may have functions of the same names

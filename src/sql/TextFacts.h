@@ -17,8 +17,9 @@ struct TextFacts {
     // Those of the server that everyone knows. Others may do anything, such as change settings and tables.
     bool CallsOnlyKnownFunctions = false;
 
-    // A constant may say "now" or "today", which the server replaces when it parses the text. So its plan must not be kept.
-    bool NamesTheMoment = false;
+    // Its plan must not be kept. A constant may say "now" or "today", which the server replaces when it parses the text. And to
+    // a ROLLUP two ? are the same only where the server sees their values.
+    bool NeedsNewPlans = false;
 
     bool DependsOnSession = false;  // locks rows, or asks for what only its session has, as currval does
     bool SetsNoMeaning = false;     // is a SET on which no text depends: of a time limit, or a variable of the program's own

@@ -57,6 +57,7 @@ class PlanTest(DatabaseTest):
             ("SELECT own()", (), 1),
             ("SELECT timestamp 'now'", (), 0),
             ("SELECT now(), 'known'", (), 1),
+            ("SELECT n + ?, count(*) FROM kept GROUP BY ROLLUP (n + ?, n)", (1, 1), 0),
         ]
         for autocommit in True, False:
             for statement, parameters, expected in cases:
@@ -143,12 +144,18 @@ class PlanTest(DatabaseTest):
         """The server thinks that any text is as common as the average, and looks for it in the order of the numbers."""
         psql("CREATE TABLE skewed AS SELECT n, CASE WHEN n > 299990 THEN 'rare' || n ELSE 'common' END AS a "
              "FROM generate_series(1, 300000) n; CREATE INDEX ON skewed (n); CREATE INDEX ON skewed (a); ANALYZE skewed")
-        times = []
-        for _ in range(60):
-            start = time.monotonic()
-            self.cursor.execute("SELECT n FROM skewed WHERE a = :a ORDER BY n LIMIT 1", ("rare300000",))
-            times.append(time.monotonic() - start)
-        self.assertGreater(max(times), 5 * sorted(times)[30])  # Once it was slow.
+        for limit, values in (0, ["rare300000"]), (10, ["rare300000"]), (0, ["rare300000", "common"]):
+            with self.subTest(limit=limit, values=values):
+                cursor = self.connect().cursor().execute("SET statement_timeout = %d" % limit)
+                for number in range(60):
+                    if number % 15 == 0:
+                        cursor.execute("SET search_path = public")  # Which makes the text as good as new.
+                    try:
+                        cursor.execute("SELECT n FROM skewed WHERE a = :a ORDER BY n LIMIT 1", (values[number % len(values)],))
+                    except postgresql.OperationalError as error:
+                        self.assertEqual(error.error_code, "57014")  # The limit has ended it.
+                cursor.execute("SET statement_timeout = 0")
+                self.assertEqual(cursor.execute(PLANS).fetchone()[0], 0)
 
     def test_lost_plans(self):
         psql("CREATE OR REPLACE FUNCTION drop_plans() RETURNS int LANGUAGE plpgsql AS "

@@ -1,12 +1,14 @@
 #include "pg/session/ServerPlans.h"
 
+#include <bit>
 #include <utility>
 
 using namespace std::chrono_literals;
 
-void StatementPlan::HasRun(Clock::duration time) {
-    const bool isLong = time > 2ms;
-    runs_ = std::exchange(wasLong_, isLong) && isLong ? -1000 : runs_ + 1;
+void StatementPlan::HasRun(Clock::duration time, bool hasFailed) {
+    const bool isLong = time > 2ms && runs_ != 0;  // a new session has to read the server's catalogs first
+    wereLong_ = wereLong_ << 1 | isLong;
+    runs_ = isLong && (hasFailed || std::popcount(wereLong_) > 1) ? -1000 : runs_ + !hasFailed;
 }
 
 ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::uint64_t changes, std::uint64_t transaction, bool isOpen) {

@@ -11,14 +11,19 @@ class StatementPlan {
 public:
     using Clock = std::chrono::steady_clock;
 
-    // With or without a plan, and has not failed.
-    void HasRun(Clock::duration time);
+    // With or without a plan. What fails at once is no reason for one. What fails late may have been ended by a time limit.
+    void HasRun(Clock::duration time, bool hasFailed = false);
+    // The text is as good as new, and has no plan. What has taken long still needs none.
+    void StartAnew() {
+        if (runs_ > 0) runs_ = 0;
+        plans_ = 0;
+    }
 
 private:
     friend class ServerPlans;
 
     int runs_ = 0;
-    bool wasLong_ = false;           // the last one
+    std::uint8_t wereLong_ = 0;      // the last eight, a bit each
     std::uint64_t transaction_ = 0;  // of the last Choose
     std::string name_;               // of its plan
     std::uint64_t plans_ = 0;        // among which that was made
@@ -30,8 +35,8 @@ private:
 //
 // - The server refuses a plan whose columns have changed, and that would cost an open transaction. There only what has run before
 //   has a plan: its locks keep others from altering the tables.
-// - After two runs in a row that took over 2 ms, the next 1000 runs have none. A plan saves no more than a fraction of that, and
-//   may be the cause: the server may have planned for all values at once, and badly for most.
+// - After two of eight runs that took over 2 ms, or one that failed, the next 1000 runs have none. A plan saves no more than a
+//   fraction of that, and may be the cause: the server may have planned for all values at once, and badly for most.
 class ServerPlans {
 public:
     // newName: for the next plan. None where the server does not keep plans for this session alone, as behind a pooler.

@@ -124,7 +124,7 @@ bool IsShortText(std::uint32_t typeOid) { return (IsNumberType(typeOid) && !HasS
 // What the run has brought serves the next one, whatever becomes of its rows.
 void StatementRun::LearnFromRun() const {
     auto& known = GetFirst();
-    if (!HasBound()) known.Plan = {};  // the server may have none
+    if (!HasBound()) known.Plan.StartAnew();  // the server may have none
     if (!HasBound() || result_.Descriptions.empty()) return;
     const auto& answer = result_.Descriptions.front();
     // Another session has altered a table, and for the next run the text is as good as new.
@@ -137,10 +137,10 @@ void StatementRun::Learn(const StatementDescription& description, KnownStatement
     if (description.ParamTypes.size() != sql_.Bound.size()) protocol_.RaiseUnexpected();  // else it had refused the values
     const auto& types = connection_.GetTypes();
     known.Session = changes_;
-    known.Plan = {};
+    known.Plan.StartAnew();
     known.ParamTypes = description.ParamTypes;
     known.WireTypes.clear();
-    known.CanHavePlan = sql_.IsQuery() && !sql_.NamesTheMoment;
+    known.CanHavePlan = sql_.IsQuery() && !sql_.NeedsNewPlans;
     for (std::size_t i = 0; i < description.ParamTypes.size(); ++i) {
         const auto type = known.WireTypes.emplace_back(types.GetWireType(description.ParamTypes[i]));
         // A plan keeps the types of columns, and would store 2.5 as 3 in one that holds integers by now. Texts it would refuse.
@@ -222,9 +222,12 @@ bool StatementRun::TryToRun() {
     auto& known = GetFirst();
     request_.emplace(protocol_, result_);
     connection_.GetInternalTransaction().AddBegin(*request_);
-    const auto start = StatementPlan::Clock::now();
+    const auto learn = [&, start = StatementPlan::Clock::now()](bool hasFailed) {
+        LearnFromRun();
+        if (options_.Items == 1 && HasBound()) known.Plan.HasRun(StatementPlan::Clock::now() - start, hasFailed);
+    };
     try {
-        const OnFailure learn([this] { LearnFromRun(); });
+        const OnFailure learnFailure([&] { learn(true); });
         AddText();
         AddItems();
         request_->Run();
@@ -238,8 +241,7 @@ bool StatementRun::TryToRun() {
         if (!GoesAgain(error) || !UndoAttempt(protocol_, status_, isSaved)) throw;
         return false;
     }
-    LearnFromRun();
-    if (options_.Items == 1) known.Plan.HasRun(StatementPlan::Clock::now() - start);
+    learn(false);
     return true;
 }
 

@@ -70,7 +70,7 @@ bool ChangeFloats(const ParsedSql& sql, const EPgError& refusal, KnownStatement&
 
 void Begin(const ParsedSql& sql, const ParameterTypes& kinds, bool keepsOurTime, KnownStatement& known) {
     constexpr TParsedSQLType silent[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete};
-    known = {.Kinds = kinds, .Types = kinds};
+    known = {.Kinds = kinds, .Types = kinds, .Plan = known.Plan};
     known.HasStyles = std::ranges::find(silent, sql.Type) == std::end(silent);
     if (!sql.TakesValues()) return void(known.Types.assign(kinds.size(), 0));
     const bool areMomentsConstants = AreMomentsConstants(sql, kinds);

@@ -46,9 +46,11 @@ protected:
 TEST_F(ServerPlansTest, FromTheFifthRunOnUntilSomethingChanges) {
     EXPECT_EQ(Run("aaaaaaa"), "----+==");
     EXPECT_EQ(Run("bbabbbb"), "--=--+=");
+    for (int i = 0; i < 5; ++i) statements_['c'].HasRun(100us, true);
+    EXPECT_EQ(Run("ccccc"), "----+");
     ++changes_;
     EXPECT_EQ(Run("abab"), "++==");
-    EXPECT_EQ(server_.size(), 2u);
+    EXPECT_EQ(server_.size(), 2u) << "the third one has ended";
 }
 
 TEST_F(ServerPlansTest, InATransactionOnlyWhatHasRunThereHasAPlan) {
@@ -63,11 +65,20 @@ TEST_F(ServerPlansTest, InATransactionOnlyWhatHasRunThereHasAPlan) {
 TEST_F(ServerPlansTest, WhatTakesLongNeedsNone) {
     Run("aaaaaa");
     EXPECT_EQ(Run('a', 1s), '=') << "this may be a hiccup of the machine";
-    EXPECT_EQ(Run("aa"), "==");
+    EXPECT_EQ(Run("aaaaaaaa"), "========");
     EXPECT_EQ(Run('a', 3ms), '=');
     EXPECT_EQ(Run('a', 3ms), '=');
-    for (int i = 0; i < 1000; ++i) ASSERT_EQ(Run('a'), '-');
-    EXPECT_EQ(Run("aaaaa"), "----=");
+    for (int i = 0; i < 1000; ++i) {
+        if (i == 500) statements_['a'].StartAnew();
+        ASSERT_EQ(Run('a'), '-');
+    }
+    EXPECT_EQ(Run("aaaaa"), "----+");
+    statements_['a'].HasRun(10ms, true);
+    EXPECT_EQ(Run("a"), "-") << "for a time limit has ended it";
+    EXPECT_EQ(Run('b', 3ms), '-') << "as the first one of a new session";
+    EXPECT_EQ(Run("bbb"), "---");
+    EXPECT_EQ(Run('b', 3ms), '+');
+    EXPECT_EQ(Run("b"), "=");
     for (int i = 0; i < 10; ++i) EXPECT_EQ(Run('f', 3ms), '-') << "of a server far away";
 }
 

@@ -31,11 +31,14 @@ TEST(TextFactsTest, ChangesAlsoWithinAnother) {
            {"SELECT max(update), (delete) FROM a(call)", "WITH a AS (SELECT 1) SELECT update FROM b FOR NO KEY UPDATE"});
 }
 
-TEST(TextFactsTest, TheMomentInQuotes) {
-    Expect(&TextFacts::NamesTheMoment,
-           {"SELECT 'now'::timestamp", "SELECT timestamp 'Today 10:00'", "SELECT '10:00yesterday'", "SELECT $$tomorrow$$",
-            R"(SELECT E'\x6eow')", "SELECT 'now()'::timestamp", "SELECT 'no'\n'w'::timestamp"},
-           {"SELECT now()", "SELECT now(), 'known'", "SELECT today FROM t", "SELECT 'snow'"});
+TEST(TextFactsTest, TheMomentInQuotesAndSubtotalsNeedNewPlans) {
+    Expect(
+        &TextFacts::NeedsNewPlans,
+        {"SELECT 'now'::timestamp", "SELECT timestamp 'Today 10:00'", "SELECT '10:00yesterday'", "SELECT $$tomorrow$$",
+         R"(SELECT E'\x6eow')", "SELECT 'now()'::timestamp", "SELECT 'no'\n'w'::timestamp",
+         "SELECT 1 FROM t GROUP BY a, Rollup (b)", "SELECT 1 FROM t GROUP BY DISTINCT CUBE (a, b)",
+         "SELECT a IN (SELECT 1 FROM t GROUP BY GROUPING SETS ((a), ())) FROM u"},
+        {"SELECT now()", "SELECT now(), 'known'", "SELECT today FROM t", "SELECT 'snow'", "SELECT rollup, cube(a) FROM t, sets"});
 }
 
 TEST(TextFactsTest, SettingsOnWhichNoMeaningDepends) {
