@@ -178,7 +178,17 @@ class PoolTest(DatabaseTest):
             again.close()  # Lost in use: it is not kept either.
             self.assertFalse(self.connect().pooled)
 
-    def test_closing_does_not_wait_for_the_server(self):
+    def test_others_have_its_locks_when_it_is_closed(self):
+        psql("DROP TABLE IF EXISTS pool_seats; CREATE TABLE pool_seats AS SELECT 1 AS id")
+        other = self.connect(Autocommit=False, DisablePooling=True)
+        for _ in range(200):
+            connection = self.connect(Autocommit=False)
+            connection.cursor().execute("SELECT * FROM pool_seats FOR UPDATE")
+            connection.close()
+            other.cursor().execute("SELECT * FROM pool_seats FOR UPDATE NOWAIT")
+            other.rollback()
+
+    def test_closing_does_not_wait_long_for_the_server(self):
         connection = self.connect(Autocommit=False)
         process = session(connection)
         os.kill(process, signal.SIGSTOP)

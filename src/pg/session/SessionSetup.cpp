@@ -106,10 +106,14 @@ void TPgSQLConnection::ResetSession() {
     use_ = protocol.GetUse();
     reset_ = std::make_unique<PgRequest>(protocol);
     reset_->KeepsMeaning = protocol.CountChanges() == changesWhenNew_;  // then the next user's texts mean what they did
-    if (protocol.TransactionStatus() != 'I') reset_->Query("ROLLBACK");
+    const auto transaction = protocol.WatchTransaction();
+    if (transaction) reset_->Query("ROLLBACK");
     transaction_.SessionClosed();
     reset_->Query("DISCARD ALL");
     reset_->Start();
+    // Others may have its locks once close() has returned, unless the server takes its time.
+    for (const Farewell farewell; transaction && !reset_->HasFailed() && transaction->IsOpen;)
+        if (!protocol.Stream().Vio()->WaitForData(1000)) break;
     // The next user's first text is parsed before the answer is read, so the meaning of a backslash must be right by now.
     if (protocol.IsBroken() || session_->HasEscapesInTexts != hadEscapes_) FinishReset();
 }
