@@ -22,16 +22,8 @@ constexpr std::size_t FullChunkSize = 2 << 20;  // from here on the memory goes 
 
 thread_local Arena::Chunk** spare = nullptr;  // those of the thread's ReusedMemory
 
-// glibc leaves free memory at the end of its heap, up to twice the size of the largest block that was ever freed. There the
-// values of the next result come without page faults.
-void KeepHeap() {
-    void* volatile block = std::malloc(4 * FullChunkSize);
-    std::free(block);
-}
-
 void* AllocateChunk(std::size_t size) {
     if (size == FullChunkSize && spare && *spare) return std::exchange(*spare, (*spare)->Next);
-    if (size >= FullChunkSize) KeepHeap();
     // The faults of its pages, one by one, would take longer than writing and reading it once.
     constexpr int flags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_POPULATE;
     void* memory = size < FullChunkSize ? std::malloc(size) : mmap(nullptr, size, PROT_READ | PROT_WRITE, flags, -1, 0);

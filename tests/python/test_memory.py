@@ -44,6 +44,18 @@ assert resident() - before > 100
 cursor.execute("SELECT 1")
 """), 60)
 
+    def test_results_of_many_threads(self):
+        self.assertLess(self.measure("""
+import concurrent.futures
+one, all_there = threading.Lock(), threading.Barrier(16)
+def read(_):
+    all_there.wait()
+    with one:
+        connect().cursor().execute("SELECT repeat('x', 3000), repeat('x', 3000) FROM generate_series(1, 5000)").fetchall()
+threads = concurrent.futures.ThreadPoolExecutor(16)
+list(threads.map(read, range(16)))
+"""), 120)
+
     def test_batches(self):
         self.assertLess(self.measure("""
 for _ in range(4):
