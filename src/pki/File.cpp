@@ -112,8 +112,11 @@ std::string FindHome() {
 }
 
 void MakePrivateFolder(const std::string& path) {
+    struct stat above {};
     for (std::size_t end = 0; end != path.npos;) {
-        end = path.find('/', end + 1);
-        ::mkdir(path.substr(0, end).c_str(), S_IRWXU);
+        const std::string folder = path.substr(0, end = path.find('/', end + 1));
+        // What root makes in the folder of a user is his.
+        if (::mkdir(folder.c_str(), S_IRWXU) == 0 && ::lchown(folder.c_str(), above.st_uid, -1) != 0) continue;
+        ::stat(folder.c_str(), &above);
     }
 }

@@ -72,9 +72,11 @@ private:
                              ShowSetting(keyFile) + "\"");
 }
 
+constexpr mode_t Others = S_IWGRP | S_IWOTH;
+
 // Whether somebody else can have written there, or put it there. What an access list allows shows in the rights of the group.
 // A folder above others may be open to everybody when each may only move what is his own, like /tmp.
-bool IsForeign(const std::string& path, bool isAbove = false, mode_t others = S_IWGRP | S_IWOTH) {
+bool IsForeign(const std::string& path, bool isAbove = false, mode_t others = Others) {
     const auto isForeign = [=](const struct stat& status) {
         if (status.st_uid != ::geteuid() && status.st_uid != 0) return true;
         return (status.st_mode & others) != 0 && !S_ISLNK(status.st_mode) && !(isAbove && (status.st_mode & S_ISVTX) != 0);
@@ -84,17 +86,9 @@ bool IsForeign(const std::string& path, bool isAbove = false, mode_t others = S_
            (::stat(path.c_str(), &status) == 0 && isForeign(status));
 }
 
-bool IsForeignFolder(std::filesystem::path path) {
-    bool isForeign = IsForeign(path);
-    while (!isForeign && path.has_relative_path()) isForeign = IsForeign(path = path.parent_path(), true);
-    return isForeign;
-}
-
-// The same for the folder of keys at home. A home may be open to a group as well, and in a container belong to somebody else.
-bool IsForeignAtHome(std::string path) {
-    struct stat status {};
-    bool isForeign = ::stat(path.c_str(), &status) == 0 && (status.st_mode & (S_IWOTH | S_ISVTX)) == S_IWOTH;
-    for (const char* name : {"/.config", "/postgresql", "/ssh"}) isForeign = IsForeign(path += name, false, S_IWOTH) || isForeign;
+bool IsForeignFolder(std::filesystem::path path, mode_t others = Others) {
+    bool isForeign = IsForeign(path, false, others);
+    while (!isForeign && path.has_relative_path()) isForeign = IsForeign(path = path.parent_path(), true, others);
     return isForeign;
 }
 
@@ -110,7 +104,11 @@ public:
             return;
         }
         if (const std::string home = FindHome(), own = home + "/.config/postgresql/ssh"; !home.empty()) {
-            if (!IsForeignAtHome(home)) {
+            // A home may be open to a group as well, and in a container belong to somebody else.
+            struct stat status {};
+            const bool isOpen = ::stat(home.c_str(), &status) == 0 && (status.st_mode & S_IWOTH) != 0;
+            const bool isClosed = ::access(own.c_str(), X_OK) != 0 && errno == EACCES;
+            if (!(isOpen || isClosed) || !IsForeignFolder(own, S_IWOTH)) {
                 folders_.emplace_back(ownFolder_ = own);
             } else if (::access(own.c_str(), X_OK) == 0) {
                 shared_.emplace_back(own);
@@ -129,6 +127,9 @@ public:
     // One that nobody has met yet may go on when it can be remembered. Nothing is written before it has let the user in.
     void Check(const TQsKey& key) {
         if (const auto known = FindEntry()) return Compare(*known, key);
+        // Where others can change a file of ours, it vouches for nobody. But another key is a warning.
+        for (const auto& folder : shared_)
+            if (const auto known = FindEntry(folder, 0)) Compare(*known, key);
         InSomeFolder([this](const auto& folder) { CheckRoom(folder); });
         met_ = key;
         isNew_ = true;
@@ -162,7 +163,7 @@ private:
     }
 
     // What others may have put there does not count, unless the folder is the user's own or he has named it.
-    std::optional<Entry> FindEntry(const TQsFileStorage& folder) const {
+    std::optional<Entry> FindEntry(const TQsFileStorage& folder, mode_t others = Others) const {
         std::string name = name_;
         if (::access(folder.GetKeyFile(name).c_str(), F_OK) != 0) {  // it may have been met under another spelling
             const auto names = GetNames(folder);
@@ -171,7 +172,7 @@ private:
         }
         const std::string file = folder.GetKeyFile(name);
         const bool isOurs = isFolderNamed_ || folder.GetPath() == ownFolder_;
-        if (!isOurs && IsForeign(file)) return std::nullopt;
+        if (!isOurs && IsForeign(file, false, others)) return std::nullopt;
         const auto key = folder.FindKey(name);
         return key ? std::optional(Entry{*key, file}) : std::nullopt;
     }

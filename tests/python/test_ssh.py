@@ -342,20 +342,37 @@ except postgresql.OperationalError as error:
         """They can take away the key that was learned there, so it is kept elsewhere."""
         impostor = self.start_server()
         impostor.authorize(self.server.client_key)
-        for case, (home_mode, folder_mode, owner) in {
-                "others have made the folder": (0o1777, 0o755, 65534), "they can move it": (0o777, 0o755, 0),
-                "they can write to it": (0o755, 0o777, 0)}.items():
+        for case, (home_mode, owner) in {"others have made the folder": (0o1777, 65534), "they can move it": (0o777, 0)}.items():
             with self.subTest(case):
                 home, current = tempfile.mkdtemp(dir=self.storage), tempfile.mkdtemp(dir=self.storage)
                 folder = home + "/.config/postgresql/ssh"
                 os.makedirs(folder)
                 os.chown(folder, owner, owner)
-                os.chmod(folder, folder_mode)
                 os.chmod(home, home_mode)
                 self.work_in(current, home + "/")
                 self.connect(SSHStoragePath=None)
                 shutil.rmtree(home + "/.config")
                 self.assertRefused(current, impostor, SSHStoragePath=None)
+
+    @unittest.skipUnless(os.getuid() == 0, "only root can do what others do")
+    def test_a_known_gateway_stays_known(self):
+        """In a container that has the folder of its host, and after `chmod -R 777 ~`."""
+        impostor = self.start_server()
+        impostor.authorize(self.server.client_key)
+        home = tempfile.mkdtemp(dir=self.storage)
+        self.work_in(tempfile.mkdtemp(dir=self.storage), home)
+        os.mkdir(home + "/.config")
+        os.chown(home + "/.config", 65534, 65534)
+        self.connect(SSHStoragePath=None)
+        self.assertEqual(os.stat(home + "/.config/postgresql/ssh").st_uid, 65534)  # Whose programs on the host need it, too.
+        for top, owner, mode in ("/.config", 65534, 0o755), ("/.config", 65534, 0o777), ("", 0, 0o777):
+            with self.subTest(top + "/", owner=owner, mode=oct(mode)):
+                for path, _, files in os.walk(home + top):
+                    for name in [path, *(os.path.join(path, file) for file in files)]:
+                        os.chown(name, owner, owner)
+                        os.chmod(name, mode)
+                self.assertRefused(home, impostor, SSHStoragePath=None)
+                self.connect(SSHStoragePath=None)
 
 
 class LoginTest(SshTest):
