@@ -8,7 +8,8 @@ namespace {
 // The SELECT whose columns are meant there, or else another word. Nobody nests brackets deeper.
 const SqlLexem* FindQuery(const SqlLexem& lexem, int depth = 100) {
     const auto* clause = lexem.Clause;
-    while (clause->Is(kwDistinct, kwFrom, kwWhere, kwGroup, kwHaving, kwOrder)) clause = clause->Clause;
+    while (clause->Is(kwDistinct, kwFrom, kwWhere, kwGroup, kwHaving, kwOrder, kwLimit)) clause = clause->Clause;
+    if (clause->Code == lkEnd && lexem.Bracket->Behind->Is(kwWith)) return lexem.Bracket->Behind;  // has names of its own
     return clause->Code == lkEnd && depth > 0 ? FindQuery(*lexem.Bracket, depth - 1) : clause;
 }
 
@@ -39,10 +40,10 @@ const SqlLexem* GetNextEnd(const SqlLexem* last) {
     return (next->End != next ? next : next->Behind)->End;
 }
 
-// The smallest expression around a marker, with a colon in its place: qty / :size, date_trunc(:unit, at).
-std::string SpellExpression(const SqlLexem& marker) {
+// The smallest expression around a marker, with a colon in its place: qty / :size, date_trunc(:unit, at). Nothing for a lone one.
+std::string SpellExpression(const SqlLexem& marker, const SqlLexem& query) {
     constexpr std::size_t enough = 200;  // on each side
-    for (const auto* operand = &marker; operand->Code != lkEnd; operand = operand->Bracket) {
+    for (const auto* operand = &marker; operand != query.Bracket; operand = operand->Bracket) {
         const int left = operand->Code == kwCase ? Word : GetStrength(*GetBefore(operand));
         const int right = GetStrengthBehind(operand->End);
         const bool isLeft = operand == &marker ? left >= right : left > 0;  // what is in brackets may be a list: a IN (:v)::int
@@ -50,7 +51,7 @@ std::string SpellExpression(const SqlLexem& marker) {
         if (strength == 0) continue;  // it stands alone there
 
         const auto *first = operand, *last = isLeft ? operand->End : GetNextEnd(operand->End);
-        while (GetStrength(*GetBefore(first)) >= strength && first->Start + enough > marker.Start) {
+        for (int words = enough / 2; words > 0 && GetStrength(*GetBefore(first)) >= strength; --words) {
             first = GetBefore(first);
             if (first->Is(kwBetween)) strength = GetStrength(*first);  // its AND is no other one
         }
@@ -62,13 +63,28 @@ std::string SpellExpression(const SqlLexem& marker) {
             rest += LowerAscii((lexem = lexem->Behind)->Text) + " ";
         return text + ": " + rest;
     }
-    return std::to_string(marker.Start);  // SELECT :v, :v may fill columns of two types
+    return {};
 }
 
 }  // namespace
 
+const SqlLexem* GroupedMarkers::FindFirst(const SqlLexem* query) {
+    constexpr std::size_t longest = 4096;
+    const auto [first, isNew] = firsts_.try_emplace(query, query);
+    const auto& bracket = *query->Bracket;
+    if (isNew && bracket.Code != lkEnd && bracket.End->Start - bracket.Start - 1 < longest) {
+        std::string words;
+        for (const auto* lexem = bracket.Behind; lexem != bracket.End; lexem = lexem->Behind)
+            words += (lexem == query ? ":" : "") + LowerAscii(lexem->Text) + " ";  // one of a UNION is no other one
+        first->second = selects_.try_emplace({FindFirst(FindQuery(bracket)), words}, query).first->second;
+    }
+    return first->second;
+}
+
 int GroupedMarkers::FindNumber(int param, const SqlLexem& marker, int next) {
     const auto* query = FindQuery(marker);
-    if (query->Code != kwSelect) return next;
-    return numbers_.try_emplace({param, query, SpellExpression(marker)}, next).first->second;
+    if (!query->Is(kwSelect, kwValues)) return next;
+    auto expression = SpellExpression(marker, *query);
+    if (expression.empty()) expression = std::to_string(++alone_[query]);  // SELECT :v, :v may fill columns of two types
+    return numbers_.try_emplace({param, FindFirst(query), expression}, next).first->second;
 }

@@ -17,5 +17,11 @@ public:
     int FindNumber(int param, const SqlLexem& marker, int next);
 
 private:
-    std::map<std::tuple<int, const SqlLexem*, std::string>, int> numbers_;  // by parameter, SELECT and expression
+    // A SELECT may itself come again within another one. The first stands for all of them.
+    const SqlLexem* FindFirst(const SqlLexem* query);
+
+    std::map<const SqlLexem*, const SqlLexem*> firsts_;
+    std::map<std::pair<const SqlLexem*, std::string>, const SqlLexem*> selects_;  // by the one around them and their words
+    std::map<const SqlLexem*, int> alone_;                                        // so many markers of a SELECT stand alone
+    std::map<std::tuple<int, const SqlLexem*, std::string>, int> numbers_;        // by parameter, SELECT and expression
 };

@@ -843,6 +843,11 @@ class ParameterTypeTest(DatabaseTest):
             with self.subTest(groups):
                 row = self.cursor.execute("%s GROUP BY %s" % (counts, groups), ("2024-02-03 12:00", "month")).fetchone()
                 self.assertEqual(row, (25, 13, datetime.datetime(2024, 2, 1)))
+        label = "(SELECT label FROM reports r WHERE r.visits > :least AND r.day <= v.day)"
+        subtotals = "SELECT %s, day, count(*) FROM visits v GROUP BY ROLLUP (%s, day) ORDER BY 3, 2, 1" % (label, label)
+        expected = self.cursor.execute(subtotals.replace(":least", "5")).fetchall()
+        self.assertEqual(expected[-1], (None, None, 25))
+        self.assertEqual(self.cursor.execute(subtotals, (5,)).fetchall(), expected)
 
     def test_what_does_not_fit_is_named(self):
         create_table("typed", "n int")

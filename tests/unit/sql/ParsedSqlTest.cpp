@@ -84,9 +84,23 @@ TEST(CommandText, GroupsByTheSameValue) {
          "SELECT DISTINCT ON (a) a / $1, a BETWEEN 1 AND $2 FROM t GROUP BY a / $1, 2 HAVING true AND a BETWEEN 1 AND $2"},
         {"INSERT INTO t SELECT a FROM u WHERE a > :v GROUP BY a HAVING a > :v ON CONFLICT (a) DO NOTHING RETURNING a > :v",
          "INSERT INTO t SELECT a FROM u WHERE a > $1 GROUP BY a HAVING a > $1 ON CONFLICT (a) DO NOTHING RETURNING a > $2"},
+        {"SELECT (SELECT b FROM u WHERE a > :v LIMIT :n), (SELECT c FROM u LIMIT :n) FROM t "
+         "GROUP BY ROLLUP ((select b  FROM u WHERE a > :v LIMIT :n), a)",
+         "SELECT (SELECT b FROM u WHERE a > $1 LIMIT $2), (SELECT c FROM u LIMIT $3) FROM t "
+         "GROUP BY ROLLUP ((select b  FROM u WHERE a > $1 LIMIT $2), a)"},
+        {"SELECT a IN (SELECT b FROM u WHERE b > :v) FROM t GROUP BY 1 UNION SELECT a IN (SELECT b FROM u WHERE b > :v) FROM v",
+         "SELECT a IN (SELECT b FROM u WHERE b > $1) FROM t GROUP BY 1 UNION SELECT a IN (SELECT b FROM u WHERE b > $2) FROM v"},
+        {"SELECT DISTINCT FROM (WITH a AS (SELECT 1), b AS (SELECT :v) TABLE b), "
+         "(WITH a AS (SELECT 2), b AS (SELECT :v) TABLE b)",
+         "SELECT DISTINCT FROM (WITH a AS (SELECT 1), b AS (SELECT $1) TABLE b), "
+         "(WITH a AS (SELECT 2), b AS (SELECT $2) TABLE b)"},
+        {"SELECT (SELECT max(c) FROM (VALUES (a), (:v)) w(c)) FROM t GROUP BY (SELECT max(c) FROM (VALUES (a), (:v)) w(c))",
+         "SELECT (SELECT max(c) FROM (VALUES (a), ($1)) w(c)) FROM t GROUP BY (SELECT max(c) FROM (VALUES (a), ($1)) w(c))"},
         {"SELECT a / :v, a / :v FROM t ORDER BY a / :v", "SELECT a / $1, a / $2 FROM t ORDER BY a / $3"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(ParseSql(text).Text, expected);
+    const std::string onLines = "SELECT f(a," + std::string(300, '\n') + ":v) FROM t GROUP BY f(a, :v)";
+    EXPECT_TRUE(ParseSql(onLines).Text.ends_with("f(a, $1)"));
 }
 
 TEST(CommandText, FindsMarkersBesideColumns) {
