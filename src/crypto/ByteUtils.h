@@ -27,10 +27,11 @@ inline void XorBytes(std::byte* to, std::span<const std::byte> from) {
     for (; i < from.size(); ++i) to[i] ^= from[i];
 }
 
-// Key material inside an object or a function: wiped with it.
+// Key material inside an object or a function: wiped with it, and so is the temporary value that it is made of.
 template <class T> struct Secret : T {
     Secret() : T{} {}
     Secret(const T& value) : T(value) {}
+    Secret(T&& value) : T(value) { Wipe(std::as_writable_bytes(std::span<T, 1>(&value, 1))); }
     Secret(const Secret&) = default;
     Secret& operator=(const Secret&) = default;
     Secret& operator=(const T& value) {

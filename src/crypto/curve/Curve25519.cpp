@@ -181,7 +181,7 @@ T32Bytes X25519Multiply(T32BytesView scalar, T32BytesView point) {
         SwapIf(isSet, x, nextX);
         SwapIf(isSet, z, nextZ);
     }
-    return Store(f.ToNumber(f.Multiply(x, f.Inverse(z))));
+    return Store(Secret<Number>(f.ToNumber(f.Multiply(x, f.Inverse(z)))));
 }
 
 T32Bytes Ed25519PublicKey(T32BytesView seed) { return ExpandedSeed(seed).PublicKey(); }

@@ -41,7 +41,9 @@ using StoredTypes = std::tuple<std::int8_t, std::int16_t, std::int32_t, std::int
                                std::uint64_t, float, double, long double, double, Currency, TBcd, std::int32_t, std::int32_t,
                                double, TSQLTimeStamp, TSQLTimeStampOffset, std::int16_t>;
 template <TDataType Type> using Stored = std::tuple_element_t<Type - dtInt8, StoredTypes>;
-template <TDataType Type> constexpr std::size_t StoredSize = Type == dtExtended ? 10 : sizeof(Stored<Type>);
+// On x86 a long double is filled up behind its 10 bytes.
+constexpr std::size_t ExtendedSize = std::numeric_limits<long double>::digits == 64 ? 10 : sizeof(long double);
+template <TDataType Type> constexpr std::size_t StoredSize = Type == dtExtended ? ExtendedSize : sizeof(Stored<Type>);
 
 template <TDataType Type> Stored<Type> LoadStored(const void* from) {
     Stored<Type> value{};

@@ -6,7 +6,7 @@
 
 // The converters between the common storage types. ConvertCopy.h tells where they find texts and bytes; the other types are
 //
-//   integers, dtSingle, dtFloat, dtCurrency   the plain value; dtExtended has 10 bytes
+//   integers, dtSingle, dtFloat, dtCurrency   the plain value; dtExtended has no padding
 //   dtBoolean                                 16 bits, -1 for true; anything but 0 is read as true
 //   dtBCD, dtFMTBCD                           Currency, TBcd
 //   dtDate, dtTime                            int32: the day number; the milliseconds of the day

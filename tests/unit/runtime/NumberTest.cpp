@@ -134,7 +134,8 @@ TEST(Number, FloatText) {
     }
     EXPECT_EQ(FloatToText(0.1f), "0.1");
     EXPECT_EQ(FloatToText(16777216.0f), "16777216");
-    EXPECT_EQ(FloatToText(1.0L / 3, 0), "0.33333333333333333334");
+    EXPECT_EQ(FloatToText(0.1L, 0), "0.1");
+    EXPECT_EQ(TryParseFloat<long double>(FloatToText(1.0L / 3, 0)), 1.0L / 3);
 }
 
 TEST(Number, EveryFloatReadsBackEqual) {
