@@ -121,7 +121,7 @@ public:
     RecBuf GetRecord() const;                               // a copy of the current one
     void InsertRecord(RecBuf& record);                      // before the current one, unless the records are sorted
     void AppendRecord(RecBuf& record);
-    void UpdateRecord(RecBuf& record);  // replaces the current one
+    void UpdateRecord(RecBuf& record);  // replaces all values of the current one: a form takes the record again after each save
     void DeleteRecord();                // the next one is then current, or the last
 
     // Cached updates: changes are made here alone, and can be undone until they are committed.
