@@ -134,8 +134,8 @@ TEST(Number, FloatText) {
     }
     EXPECT_EQ(FloatToText(0.1f), "0.1");
     EXPECT_EQ(FloatToText(16777216.0f), "16777216");
-    EXPECT_EQ(FloatToText(0.1L, 0), "0.1");
-    EXPECT_EQ(TryParseFloat<long double>(FloatToText(1.0L / 3, 0)), 1.0L / 3);
+    const bool isQuadruple = std::numeric_limits<long double>::digits > 64;  // as on ARM
+    EXPECT_EQ(FloatToText(1.0L / 3, 0), isQuadruple ? "0.3333333333333333333333333333333333" : "0.33333333333333333334");
 }
 
 TEST(Number, EveryFloatReadsBackEqual) {

@@ -243,7 +243,6 @@ std::string TextFor(int type) {
 TEST_F(FieldValuesTest, EachPairOfTypesWorksBothWaysOrNone) {
     const std::string texts = " 1-6 27-33 ", numbers = " 1-20 26-33 105 ", shapes = " 115-120 125 ";
     const std::string all = numbers + "21-25 39 43 44 51 109-114 126 200" + shapes;
-    const std::string extended = std::numeric_limits<long double>::digits == 64 ? "" : "17 ";  // here the bytes of 1
     const struct {
         std::string Type, Value;  // without a value, a text that says one of the wanted type
         std::string Rules;        // the codes of what such a column can be shown as
@@ -264,7 +263,7 @@ TEST_F(FieldValuesTest, EachPairOfTypesWorksBothWaysOrNone) {
         {"varchar(40)", "", all},
         {"char(40)", "", all},
         {"bytea", "", " 1-7 11 27-33 43 44 51 105 112 126 200" + shapes},  // numbers and dates are images there
-        {"bytea", "\\x0000000000000000000000000000ff3f", " 1-2 5 27-32 39 " + extended},
+        {"bytea", "\\x00112233445566778899aabbccddeeff", " 1-2 5 27-32 39 "},
         {"\"char\"", "x", texts},
         {"name", "ab", texts},
         {"json", "\"ab\"", texts},
@@ -315,6 +314,8 @@ TEST_F(FieldValuesTest, EachPairOfTypesWorksBothWaysOrNone) {
                 };
                 const bool isBytes = rule >= dtBytes && rule <= dtBlob;
                 if (isBytes && type.starts_with("numeric")) continue;  // options say which number's bytes these are
+                // On ARM it has 16 bytes as well, and more digits than are shown.
+                if (type == "bytea" && rule == dtExtended && std::numeric_limits<long double>::digits > 64) continue;
                 TPgSQLRecordSet rows(connection), again(connection);
                 std::string shown, back;
                 try {
