@@ -1,14 +1,21 @@
 #include "pg/session/ServerPlans.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
 using namespace std::chrono_literals;
 
 void StatementPlan::HasRun(Clock::duration time, bool hasFailed) {
+    constexpr int enough = 1000;
     const bool isLong = time > 2ms && runs_ != 0;  // a new session has to read the server's catalogs first
     wereLong_ = wereLong_ << 1 | isLong;
-    runs_ = isLong && (hasFailed || std::popcount(wereLong_) > 1) ? -1000 : runs_ + !hasFailed;
+    if (isLong && (hasFailed || std::popcount(wereLong_) > 1)) {
+        pause_ = runs_ > 0 && runs_ < enough ? std::min(10 * pause_, 1'000'000) : enough;
+        runs_ = -pause_;
+    } else {
+        runs_ = std::min(runs_ + !hasFailed, enough);
+    }
 }
 
 ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::uint64_t changes, std::uint64_t transaction, bool isOpen) {

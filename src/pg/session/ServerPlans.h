@@ -23,6 +23,7 @@ private:
     friend class ServerPlans;
 
     int runs_ = 0;
+    int pause_ = 100;                // in runs: the last one, or a tenth of the first
     std::uint8_t wereLong_ = 0;      // the last eight, a bit each
     std::uint64_t transaction_ = 0;  // of the last Choose
     std::string name_;               // of its plan
@@ -36,7 +37,8 @@ private:
 // - The server refuses a plan whose columns have changed, and that would cost an open transaction. There only what has run before
 //   has a plan: its locks keep others from altering the tables.
 // - After two of eight runs that took over 2 ms, or one that failed, the next 1000 runs have none. A plan saves no more than a
-//   fraction of that, and may be the cause: the server may have planned for all values at once, and badly for most.
+//   fraction of that, and may be the cause: the server may have planned for all values at once, and badly for most. So when that
+//   comes again soon, the next 10,000 have none, and so on.
 class ServerPlans {
 public:
     // newName: for the next plan. None where the server does not keep plans for this session alone, as behind a pooler.
