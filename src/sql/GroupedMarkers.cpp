@@ -40,9 +40,9 @@ const SqlLexem* GetNextEnd(const SqlLexem* last) {
     return (next->End != next ? next : next->Behind)->End;
 }
 
-// The smallest expression around a marker, with a colon in its place: qty / :size, date_trunc(:unit, at). Nothing for a lone one.
-std::string SpellExpression(const SqlLexem& marker, const SqlLexem& query) {
-    constexpr std::size_t enough = 200;  // on each side
+// The smallest expression around a marker, from its first to its last word: qty / :size, date_trunc(:unit, at). A lone one has
+// only the word of its query: SELECT :v, :v may fill columns of two types.
+WordRange FindExpression(const SqlLexem& marker, const SqlLexem& query) {
     for (const auto* operand = &marker; operand != query.Bracket; operand = operand->Bracket) {
         const int left = operand->Code == kwCase ? Word : GetStrength(*GetBefore(operand));
         const int right = GetStrengthBehind(operand->End);
@@ -51,40 +51,39 @@ std::string SpellExpression(const SqlLexem& marker, const SqlLexem& query) {
         if (strength == 0) continue;  // it stands alone there
 
         const auto *first = operand, *last = isLeft ? operand->End : GetNextEnd(operand->End);
-        for (int words = enough / 2; words > 0 && GetStrength(*GetBefore(first)) >= strength; --words) {
+        for (int enough = 100; enough > 0 && GetStrength(*GetBefore(first)) >= strength; --enough) {
             first = GetBefore(first);
             if (first->Is(kwBetween)) strength = GetStrength(*first);  // its AND is no other one
         }
-        while (GetStrengthBehind(last) > strength) last = GetNextEnd(last);
-        std::string text, rest;
-        for (const auto* lexem = &marker; lexem != first && text.size() < enough;)
-            text += LowerAscii((lexem = lexem->Before)->Text) + " ";
-        for (const auto* lexem = &marker; lexem != last && rest.size() < enough;)
-            rest += LowerAscii((lexem = lexem->Behind)->Text) + " ";
-        return text + ": " + rest;
+        while (GetStrengthBehind(last) > (strength == 8 ? 7 : strength)) last = GetNextEnd(last);  // :v::app.kind
+        return {first, last};
     }
-    return {};
+    return {&query, &query};
 }
 
 }  // namespace
 
-const SqlLexem* GroupedMarkers::FindFirst(const SqlLexem* query) {
-    constexpr std::size_t longest = 4096;
-    const auto [first, isNew] = firsts_.try_emplace(query, query);
-    const auto& bracket = *query->Bracket;
-    if (isNew && bracket.Code != lkEnd && bracket.End->Start - bracket.Start - 1 < longest) {
-        std::string words;
-        for (const auto* lexem = bracket.Behind; lexem != bracket.End; lexem = lexem->Behind)
-            words += (lexem == query ? ":" : "") + LowerAscii(lexem->Text) + " ";  // one of a UNION is no other one
-        first->second = selects_.try_emplace({FindFirst(FindQuery(bracket)), words}, query).first->second;
+GroupedMarkers::Place GroupedMarkers::FindPlace(const SqlLexem& word, const SqlLexem* query, const WordRange& around) {
+    const auto [spelled, isNew] = spelled_.try_emplace(around);
+    if (isNew) {
+        std::string text;
+        for (const auto* lexem = around.first; lexem != around.second->Behind; lexem = lexem->Behind)
+            text += LowerAscii(lexem->Text) + " ";
+        spelled->second = texts_.try_emplace(std::move(text), std::ssize(texts_)).first->second;
     }
-    return first->second;
+    return {query, spelled->second, word.Number - around.first->Number};
+}
+
+const SqlLexem* GroupedMarkers::FindFirst(const SqlLexem* query, int depth) {
+    const auto& bracket = *query->Bracket;
+    if (bracket.Code == lkEnd || depth == 0) return query;
+    const auto* outer = FindFirst(FindQuery(bracket), depth - 1);
+    return queries_.try_emplace(FindPlace(*query, outer, {&bracket, bracket.End}), query).first->second;
 }
 
 int GroupedMarkers::FindNumber(int param, const SqlLexem& marker, int next) {
     const auto* query = FindQuery(marker);
     if (!query->Is(kwSelect, kwValues)) return next;
-    auto expression = SpellExpression(marker, *query);
-    if (expression.empty()) expression = std::to_string(++alone_[query]);  // SELECT :v, :v may fill columns of two types
-    return numbers_.try_emplace({param, FindFirst(query), expression}, next).first->second;
+    const auto place = FindPlace(marker, FindFirst(query), FindExpression(marker, *query));
+    return numbers_.try_emplace({param, place}, next).first->second;
 }

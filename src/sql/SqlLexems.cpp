@@ -88,6 +88,7 @@ void SqlLexems::Add(int code, TSQLParser& lexer) {
     auto& lexem = lexems_.emplace_back(next_);
     next_.IsNegated = false;
     lexem.Before->Behind = lexem.End = &lexem;
+    lexem.Number = lexem.Before->Number + 1;
 
     auto &bracket = *lexem.Bracket, &outside = lexems_[0];
     if (lexem.Is(syOpen, syOpenSquare, kwCase)) {
@@ -105,7 +106,9 @@ void SqlLexems::Add(int code, TSQLParser& lexer) {
         if (lexem.Is(kwUnion, kwIntersect, kwExcept)) {
             auto* query = lexem.Clause;
             while (!query->Is(kwSelect, kwValues, kwUnion, kwIntersect, kwExcept, lkEnd)) query = query->Clause;
-            if (query->Is(kwSelect, kwValues)) query->Clause = &lexem;
+            // (SELECT 1) UNION
+            if (last.Is(syClose) && lexem.Clause->Is(lkEnd, kwUnion, kwIntersect, kwExcept)) query = last.Bracket;
+            if (query->Is(kwSelect, kwValues, syOpen)) query->Clause = &lexem;
         }
     }
 }

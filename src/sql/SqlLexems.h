@@ -17,6 +17,7 @@ inline constexpr int MarkerCode = -1;  // :name or ?
 // It leads to the others that matter. Where there is none, that is the end in front of the text.
 struct SqlLexem {
     int Code = lkEnd;
+    int Number = 0;  // from 1 on
     std::size_t Start = 0;
     std::string_view Text;
     SqlLexem* Before = this;

@@ -96,11 +96,18 @@ TEST(CommandText, GroupsByTheSameValue) {
          "(WITH a AS (SELECT 2), b AS (SELECT $2) TABLE b)"},
         {"SELECT (SELECT max(c) FROM (VALUES (a), (:v)) w(c)) FROM t GROUP BY (SELECT max(c) FROM (VALUES (a), (:v)) w(c))",
          "SELECT (SELECT max(c) FROM (VALUES (a), ($1)) w(c)) FROM t GROUP BY (SELECT max(c) FROM (VALUES (a), ($1)) w(c))"},
+        {"SELECT 1 FROM ((SELECT :v) UNION SELECT DISTINCT a FROM t) b, ((SELECT :v) UNION SELECT b FROM t) c",
+         "SELECT 1 FROM ((SELECT $1) UNION SELECT DISTINCT a FROM t) b, ((SELECT $2) UNION SELECT b FROM t) c"},
+        {"SELECT (SELECT :v + a) FROM t GROUP BY (SELECT :v + a) UNION SELECT 1",
+         "SELECT (SELECT $1 + a) FROM t GROUP BY (SELECT $1 + a) UNION SELECT 1"},
         {"SELECT a / :v, a / :v FROM t ORDER BY a / :v", "SELECT a / $1, a / $2 FROM t ORDER BY a / $3"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(ParseSql(text).Text, expected);
-    const std::string onLines = "SELECT f(a," + std::string(300, '\n') + ":v) FROM t GROUP BY f(a, :v)";
-    EXPECT_TRUE(ParseSql(onLines).Text.ends_with("f(a, $1)"));
+    std::string condition = "a > 0";
+    for (int i = 0; i < 1000; ++i) condition += " AND a <> " + std::to_string(i);
+    const auto part = [&](const std::string& column) { return "f((SELECT " + column + " FROM u WHERE " + condition + "), :v)"; };
+    const auto parts = "SELECT " + part("b") + ", " + part("c") + " FROM t GROUP BY " + part("b");
+    EXPECT_EQ(ParseSql(parts).Bound.size(), 2u) << "however long they are";
 }
 
 TEST(CommandText, FindsMarkersBesideColumns) {
