@@ -95,7 +95,9 @@ void CrlCache::RemoveOldFiles() const {
     std::vector<File> files;
     std::error_code ignored;  // other processes do the same
     for (std::filesystem::directory_iterator next(folder_, ignored), end; next != end; next.increment(ignored)) {
-        if (next->path().extension() != ".crl" || !next->is_regular_file(ignored)) continue;
+        const auto& path = next->path();
+        const bool isOurs = path.extension() == ".crl" && path.stem().native().size() == 64;  // as GetFileName names them
+        if (!isOurs || !next->is_regular_file(ignored)) continue;
         files.push_back({next->last_write_time(ignored), next->file_size(ignored), next->path()});
     }
     std::ranges::sort(files, std::greater(), &File::Time);
