@@ -86,10 +86,21 @@ bool IsForeign(const std::string& path, bool isAbove = false, mode_t others = Ot
            (::stat(path.c_str(), &status) == 0 && isForeign(status));
 }
 
-bool IsForeignFolder(std::filesystem::path path, mode_t others = Others) {
-    bool isForeign = IsForeign(path, false, others);
-    while (!isForeign && path.has_relative_path()) isForeign = IsForeign(path = path.parent_path(), true, others);
+bool IsForeignFolder(std::filesystem::path path) {
+    bool isForeign = IsForeign(path);
+    while (!isForeign && path.has_relative_path()) isForeign = IsForeign(path = path.parent_path(), true);
     return isForeign;
+}
+
+// The same for the folder of keys at home, where everybody can write to that or one may not enter the folder. Else it is the
+// user's, whoever owns it: a home may be open to a group as well, and in a container belong to somebody else.
+bool IsForeignAtHome(const std::string& home) {
+    struct stat status {};
+    const bool isOpen = ::stat(home.c_str(), &status) == 0 && (status.st_mode & S_IWOTH) != 0;
+    bool isForeign = (isOpen && (status.st_mode & S_ISVTX) == 0) || ::access(home.c_str(), X_OK) != 0;
+    std::string path = home;
+    for (const char* name : {"/.config", "/postgresql", "/ssh"}) isForeign = IsForeign(path += name, false, S_IWOTH) || isForeign;
+    return isForeign && (isOpen || (::access(path.c_str(), X_OK) != 0 && errno == EACCES));
 }
 
 // The keys of the gateways that have let somebody in: in the folder that was named, or else in one of the user. Where he has
@@ -104,11 +115,7 @@ public:
             return;
         }
         if (const std::string home = FindHome(), own = home + "/.config/postgresql/ssh"; !home.empty()) {
-            // A home may be open to a group as well, and in a container belong to somebody else.
-            struct stat status {};
-            const bool isOpen = ::stat(home.c_str(), &status) == 0 && (status.st_mode & S_IWOTH) != 0;
-            const bool isClosed = ::access(own.c_str(), X_OK) != 0 && errno == EACCES;
-            if (!(isOpen || isClosed) || !IsForeignFolder(own, S_IWOTH)) {
+            if (!IsForeignAtHome(home)) {
                 folders_.emplace_back(ownFolder_ = own);
             } else if (::access(own.c_str(), X_OK) == 0) {
                 shared_.emplace_back(own);
