@@ -112,11 +112,12 @@ std::string FindHome() {
 }
 
 void MakePrivateFolder(const std::string& path) {
-    struct stat above {};
+    mode_t mode = S_IRWXU;
     for (std::size_t end = 0; end != path.npos;) {
         const std::string folder = path.substr(0, end = path.find('/', end + 1));
-        // What root makes in the folder of a user is his.
-        if (::mkdir(folder.c_str(), S_IRWXU) == 0 && ::lchown(folder.c_str(), above.st_uid, -1) != 0) continue;
-        ::stat(folder.c_str(), &above);
+        struct stat status {};
+        if (::mkdir(folder.c_str(), mode) == 0 || ::stat(folder.c_str(), &status) != 0) continue;
+        // What root makes in the folder of a user stays root's: he may have put a link in its way. He may read it, and no more.
+        mode = ::geteuid() == 0 && status.st_uid != 0 ? 0755 : S_IRWXU;
     }
 }

@@ -37,5 +37,6 @@ bool WriteFile(const std::string& fileName, std::span<const std::byte> data, boo
 // The user's folder, also when HOME is missing or still that of root, or root's is that of a user; empty when he has none.
 std::string FindHome();
 
-// Makes the folder and those above it, as far as they are missing: for this user alone, whatever the umask says.
+// Makes the folder and those above it, as far as they are missing: for this user alone, whatever the umask says. What root makes
+// in the folder of another user may be read.
 void MakePrivateFolder(const std::string& path);

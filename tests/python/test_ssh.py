@@ -364,7 +364,8 @@ except postgresql.OperationalError as error:
         os.mkdir(home + "/.config")
         os.chown(home + "/.config", 65534, 65534)
         self.connect(SSHStoragePath=None)
-        self.assertEqual(os.stat(home + "/.config/postgresql/ssh").st_uid, 65534)  # Whose programs on the host need it, too.
+        made = os.stat(home + "/.config/postgresql/ssh")  # His programs on the host read it, but he may put a link in its way.
+        self.assertEqual((made.st_uid, oct(made.st_mode & 0o777)), (0, "0o755"))
         for top, owner, mode in ("/.config", 65534, 0o755), ("/.config", 65534, 0o777), ("", 0, 0o777):
             with self.subTest(top + "/", owner=owner, mode=oct(mode)):
                 for path, _, files in os.walk(home + top):
