@@ -97,9 +97,11 @@ bool IsForeignFolder(std::filesystem::path path) {
 bool IsForeignAtHome(const std::string& home) {
     struct stat status {};
     const bool isOpen = ::stat(home.c_str(), &status) == 0 && (status.st_mode & S_IWOTH) != 0;
-    bool isForeign = (isOpen && (status.st_mode & S_ISVTX) == 0) || ::access(home.c_str(), X_OK) != 0;
+    bool isForeign = isOpen ? (status.st_mode & S_ISVTX) == 0 : IsForeign(home, false, S_IWOTH);
+    isForeign = isForeign || ::access(home.c_str(), X_OK) != 0;
     std::string path = home;
-    for (const char* name : {"/.config", "/postgresql", "/ssh"}) isForeign = IsForeign(path += name, false, S_IWOTH) || isForeign;
+    for (const std::string_view name : {"/.config", "/postgresql", "/ssh"})
+        isForeign = IsForeign(path += name, name != "/ssh", S_IWOTH) || isForeign;
     return isForeign && (isOpen || (::access(path.c_str(), X_OK) != 0 && errno == EACCES));
 }
 
