@@ -15,7 +15,10 @@ public:
     void HasRun(Clock::duration time, bool hasFailed = false);
     // The text is as good as new, and has no plan. What has taken long still needs none.
     void StartAnew() {
-        if (runs_ > 0) runs_ = 0;
+        if (runs_ > 0) {
+            runs_ = 0;
+            pause_ = 100;  // nobody counts any more how long ago the last one was
+        }
         plans_ = 0;
     }
 

@@ -75,6 +75,10 @@ TEST_F(ServerPlansTest, WhatTakesLongNeedsNone) {
     EXPECT_EQ(Run("aaaaa"), "----+");
     statements_['a'].HasRun(10ms, true);
     EXPECT_EQ(Run(std::string(10005, 'a')), std::string(10004, '-') + '=') << "for a time limit has ended it, and soon again";
+    statements_['a'].StartAnew();
+    Run("aaaa");
+    statements_['a'].HasRun(10ms, true);
+    EXPECT_EQ(Run(std::string(1005, 'a')), std::string(1004, '-') + '+') << "for a SET lies between";
     EXPECT_EQ(Run('b', 3ms), '-') << "as the first one of a new session";
     EXPECT_EQ(Run("bbb"), "---");
     EXPECT_EQ(Run('b', 3ms), '+');
