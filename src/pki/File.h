@@ -38,5 +38,5 @@ bool WriteFile(const std::string& fileName, std::span<const std::byte> data, boo
 std::string FindHome();
 
 // Makes the folder and those above it, as far as they are missing: for this user alone, whatever the umask says. What root makes
-// in the folder of another user may be read.
+// in the folder of another user can be read there, unless root's umask forbids it.
 void MakePrivateFolder(const std::string& path);
